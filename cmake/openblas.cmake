@@ -1,0 +1,16 @@
+# Two faces of the threaded build of OpenBLAS. The serial build is never used: it returns wrong
+# products when several threads call it at once.
+#
+#   openblas::private_copy   the static archive, hidden inside the core
+#   openblas::reference      the shared library that tests and measurements compare with
+
+find_library(ZEB_OPENBLAS_ARCHIVE libopenblas.a PATH_SUFFIXES openblas-pthread REQUIRED)
+cmake_path(REPLACE_EXTENSION ZEB_OPENBLAS_ARCHIVE .so OUTPUT_VARIABLE openblas_shared)
+
+add_library(openblas::private_copy STATIC IMPORTED)
+set_target_properties(openblas::private_copy PROPERTIES IMPORTED_LOCATION ${ZEB_OPENBLAS_ARCHIVE})
+target_link_libraries(openblas::private_copy INTERFACE gfortran Threads::Threads)
+target_link_options(openblas::private_copy INTERFACE LINKER:--exclude-libs,ALL)
+
+add_library(openblas::reference SHARED IMPORTED)
+set_target_properties(openblas::reference PROPERTIES IMPORTED_LOCATION ${openblas_shared})

@@ -1,0 +1,71 @@
+/// The answers to the drivers' tuning queries, from one table.
+
+#include <algorithm>
+#include <string_view>
+
+#include "zeb_core/lapack/auxiliary.hpp"
+
+namespace zeb::core {
+namespace {
+
+enum query { block_size = 1, least_block_size = 2, crossover = 3 };
+
+/// What a driver passes with its query.
+struct question {
+  char precision;
+  const char* options;
+  int n1, n2, n3, n4;
+};
+
+struct tuning {
+  std::string_view families;  ///< Routine names without their precision letter, between blanks.
+  int query;
+  int (*answer)(const question&);
+};
+
+template <int value>
+int always(const question&) {
+  return value;
+}
+
+// clang-format off
+constexpr tuning table[] = {
+    // LU and Cholesky
+
+    // Triangular inverse and packed reductions
+
+    // QR and the use of its Q
+
+    // Tall-skinny QR
+
+    // Eigenvalue building blocks
+
+    // Every other routine: unblocked, and no crossover.
+    {"", block_size, always<1>},
+    {"", least_block_size, always<2>},
+};
+// clang-format on
+
+bool names(std::string_view families, std::string_view family) {
+  while (!families.empty()) {
+    const auto word = families.substr(0, families.find(' '));
+    if (word == family) return true;
+    families.remove_prefix(std::min(word.size() + 1, families.size()));
+  }
+  return false;
+}
+
+}  // namespace
+}  // namespace zeb::core
+
+int zeb_lapack_ilaenv(const int* query, const char* name, const char* options, const int* n1,
+                      const int* n2, const int* n3, const int* n4) noexcept {
+  using namespace zeb::core;
+  const std::string_view family = name[0] == '\0' ? name : name + 1;
+  for (const tuning& row : table) {
+    if (row.query == *query && (row.families.empty() || names(row.families, family))) {
+      return row.answer({name[0], options, *n1, *n2, *n3, *n4});
+    }
+  }
+  return 0;
+}

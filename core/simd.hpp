@@ -1,0 +1,67 @@
+/// Loops compiled for several instruction sets. No file gets -m flags: the linker would keep the
+/// widest copy of a shared template for every caller, and older processors would crash.
+#pragma once
+
+#include <type_traits>
+
+#include "zeb_core/serv.hpp"
+
+/// Compiles a function, with all that it calls, once for each instruction set; the loader picks.
+#ifdef __SANITIZE_THREAD__
+#define ZEB_CLONED  // The loader would run the instrumented picker before the sanitizer is up.
+#else
+#define ZEB_CLONED \
+  __attribute__((target_clones("arch=x86-64-v4", "arch=x86-64-v3", "default"), flatten))
+#endif
+
+namespace zeb::core {
+
+/// The answers of zeb_serv_cpu_detect.
+enum instruction_set { baseline = 5, avx2 = 6, avx512 = 10 };
+
+template <int bytes>
+using vector_bytes = std::integral_constant<int, bytes>;
+
+namespace detail {
+
+template <class R, int lanes>
+struct vector_of {
+  using type [[gnu::vector_size(lanes * sizeof(R)), gnu::aligned(sizeof(R)), gnu::may_alias]] = R;
+};
+
+template <class Kernel>
+[[gnu::target("arch=x86-64-v4"), gnu::flatten]] auto with_avx512(const Kernel& kernel) {
+  return kernel(vector_bytes<64>{});
+}
+
+template <class Kernel>
+[[gnu::target("arch=x86-64-v3"), gnu::flatten]] auto with_avx2(const Kernel& kernel) {
+  return kernel(vector_bytes<32>{});
+}
+
+template <class Kernel>
+[[gnu::flatten]] auto with_baseline(const Kernel& kernel) {
+  return kernel(vector_bytes<16>{});
+}
+
+}  // namespace detail
+
+/// `lanes` numbers side by side; may lie wherever an R may.
+template <class R, int lanes>
+using vector_of = typename detail::vector_of<R, lanes>::type;
+
+/// For a kernel whose shape depends on the register width: calls kernel(vector_bytes<width>),
+/// compiled for the widest instruction set that this processor has.
+template <class Kernel>
+auto with_widest_vectors(const Kernel& kernel) {
+  switch (zeb_serv_cpu_detect()) {
+    case avx512:
+      return detail::with_avx512(kernel);
+    case avx2:
+      return detail::with_avx2(kernel);
+    default:
+      return detail::with_baseline(kernel);
+  }
+}
+
+}  // namespace zeb::core

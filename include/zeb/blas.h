@@ -1,0 +1,7 @@
+/// The threaded BLAS. Every argument is passed by address unless a routine says otherwise, and
+/// none is checked.
+#pragma once
+
+#include "zeb/blas/level1.h"
+#include "zeb/blas/level2.h"
+#include "zeb/blas/level3.h"

@@ -1,0 +1,5 @@
+/// The LAPACK routines of the layer. Arguments are LAPACK's, all by address, unless a routine says
+/// otherwise.
+#pragma once
+
+#include "zeb/lapack/auxiliary.h"

@@ -1,0 +1,67 @@
+/// Overloads by element type over C functions that carry a precision letter.
+///
+///   inline constexpr overloads<ZEB_ALL(zeb_blas_x, scal)> scal;
+///   scal(n, T{2}, x, 1);
+///
+/// The element type picks the member. Where a function reads an argument through a `const V*`, the
+/// caller gives either an address or a value of exactly the type V.
+#pragma once
+
+#include <concepts>
+#include <cstddef>
+#include <type_traits>
+
+/// The names of a family's members, as a list.
+#define ZEB_REAL(prefix, name) prefix##s##name, prefix##d##name
+#define ZEB_COMPLEX(prefix, name) prefix##c##name, prefix##z##name
+#define ZEB_ALL(prefix, name) ZEB_REAL(prefix, name), ZEB_COMPLEX(prefix, name)
+
+namespace zeb {
+namespace detail {
+
+/// What a `const V*` parameter is given; a value lives until the call has returned.
+template <class V>
+class input {
+ public:
+  template <class U>
+  requires std::same_as<U, V> input(const U& value) : address_(&value) {}
+
+  template <class U>
+  requires std::same_as<std::remove_const_t<U>, V> input(U* address) : address_(address) {}
+
+  input(std::same_as<std::nullptr_t> auto) : address_(nullptr) {}
+
+  operator const V*() const { return address_; }
+
+ private:
+  const V* address_;
+};
+
+template <class Parameter>
+struct argument {
+  using type = Parameter;
+};
+
+template <class V>
+requires(!std::is_void_v<V>) struct argument<const V*> {
+  using type = input<V>;
+};
+
+template <auto function>
+struct overload;
+
+template <class Result, class... Parameters, Result (*function)(Parameters...) noexcept>
+struct overload<function> {
+  Result operator()(typename argument<Parameters>::type... arguments) const noexcept {
+    return function(arguments...);
+  }
+};
+
+}  // namespace detail
+
+template <auto... functions>
+struct overloads : detail::overload<functions>... {
+  using detail::overload<functions>::operator()...;
+};
+
+}  // namespace zeb

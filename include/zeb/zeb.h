@@ -1,0 +1,7 @@
+/// The whole exported interface of the multithreaded layer.
+#pragma once
+
+#include "zeb/blas.h"
+#include "zeb/lapack.h"
+#include "zeb/serv.h"
+#include "zeb/threader.h"

@@ -1,0 +1,78 @@
+/// The services of the core: memory, locks, reports, the processor, and small arithmetic.
+#pragma once
+
+#include <cstring>
+
+#include "zeb_core/scalar.hpp"
+
+/// A block of at least `bytes` (0 is valid), so aligned (0: the default), or null when refused.
+/// Each pair frees its own blocks; freeing null does nothing.
+ZEB_DECLARE(void* zeb_serv_allocate(size_t bytes, int alignment))
+ZEB_DECLARE(void zeb_serv_deallocate(void* block))
+ZEB_DECLARE(void* zeb_serv_malloc(size_t bytes, int alignment))
+ZEB_DECLARE(void zeb_serv_free(void* block))
+
+/// Non-zero when `block` is null; the second one then prints a warning that names the routine.
+ZEB_DECLARE(int zeb_serv_check_ptr(const void* block, const char* routine))
+ZEB_DECLARE(int zeb_serv_check_ptr_and_warn(const void* block, const char* routine))
+
+/// Mutual exclusion among the holders of one word, which is 0 at first.
+ZEB_DECLARE(void zeb_serv_lock(int* word))
+ZEB_DECLARE(void zeb_serv_unlock(int* word))
+
+/// Gives the processor away once.
+ZEB_DECLARE(void zeb_serv_thread_yield())
+
+/// Bracket a spin wait for the sake of analysis tools; this core has nothing to tell them.
+ZEB_DECLARE(void zeb_serv_inspector_suppress())
+ZEB_DECLARE(void zeb_serv_inspector_unsuppress())
+
+/// Non-zero when both texts begin with the same letter, case ignored.
+ZEB_DECLARE(int zeb_serv_lsame(const char* a, const char* b))
+
+/// Reports that the argument at `position` (from 1) of a routine is wrong, and returns.
+ZEB_DECLARE(void zeb_serv_xerbla(const char* routine, const int* position, int routine_length))
+
+/// Ends the process.
+ZEB_DECLARE(__attribute__((noreturn)) void zeb_serv_exit(int code))
+
+/// The instruction set: 10 with AVX-512, 6 with AVX2, else 5.
+ZEB_DECLARE(int zeb_serv_cpu_detect())
+
+/// Whether this is the processor family that wants a word of its own in a thread map: never.
+ZEB_DECLARE(int zeb_serv_cpuistqw())
+
+/// Whether the paths tuned for the home processors may be taken: always.
+ZEB_DECLARE(int zeb_serv_tarnu_cpu())
+
+/// Cuts `total` items into `shares` consecutive shares, the longer ones first. Returns the first
+/// item (from 0) of share `index` and writes its length. The second one cuts only at multiples of
+/// `multiple`. A share may be empty.
+ZEB_DECLARE(int zeb_serv_divbythreads(const int* index, const int* shares, const int* total,
+                                      int* length))
+ZEB_DECLARE(int zeb_serv_divbythreadsnb(const int* index, const int* shares, const int* total,
+                                        const int* multiple, int* length))
+
+/// The integer as a floating-point number that is never below it.
+ZEB_DECLARE(float zeb_serv_int2f_ceil(const int* value))
+ZEB_DECLARE(double zeb_serv_int2d_ceil(const int* value))
+
+namespace zeb::core {
+
+/// Reports the wrong argument at `position` and returns the `info` that says so.
+inline int bad_argument(const char* routine, int position) {
+  zeb_serv_xerbla(routine, &position, static_cast<int>(std::strlen(routine)));
+  return -position;
+}
+
+/// A whole number for an array of T, such as a workspace size; it reads back at least as large.
+template <class T>
+T whole_number(int value) {
+  if constexpr (std::is_same_v<real_t<T>, float>) {
+    return zeb_serv_int2f_ceil(&value);
+  } else {
+    return zeb_serv_int2d_ceil(&value);
+  }
+}
+
+}  // namespace zeb::core

@@ -1,0 +1,61 @@
+/// The ways in which a count of rows or columns is cut into consecutive shares.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+#include "zeb_core/serv.hpp"
+
+namespace zeb {
+
+/// The items [first, first + count).
+struct share {
+  int first;
+  int count;
+
+  constexpr int end() const { return first + count; }
+  constexpr bool empty() const { return count <= 0; }
+};
+
+/// The number of blocks of `size` that cover `count` items.
+template <class Integer>
+constexpr Integer blocks_for(Integer count, std::type_identity_t<Integer> size) {
+  return count / size + (count % size > 0);
+}
+
+template <class Integer>
+constexpr Integer round_up(Integer count, std::type_identity_t<Integer> multiple) {
+  return blocks_for(count, multiple) * multiple;
+}
+
+/// Equal shares of at least one item, as long as there are any; the last one takes the rest.
+constexpr share static_share(int index, int shares, int total) {
+  const int size = std::max(1, total / shares);
+  const int first = std::min(index * size, total);
+  return {first, index == shares - 1 ? total - first : std::min(size, total - first)};
+}
+
+/// Shares that differ by at most one item, the longer ones first.
+constexpr share balanced_share(int index, int shares, int total) {
+  const int size = total / shares;
+  const int longer = total % shares;
+  return {index * size + std::min(index, longer), size + (index < longer)};
+}
+
+namespace core {
+
+/// The core's own split, which stored factors rely on.
+inline share divbythreads(int index, int shares, int total) {
+  share part;
+  part.first = zeb_serv_divbythreads(&index, &shares, &total, &part.count);
+  return part;
+}
+
+inline share divbythreadsnb(int index, int shares, int total, int multiple) {
+  share part;
+  part.first = zeb_serv_divbythreadsnb(&index, &shares, &total, &multiple, &part.count);
+  return part;
+}
+
+}  // namespace core
+}  // namespace zeb
