@@ -28,6 +28,9 @@ ZEB_DECLARE_COMPLEX(ZEB_SYMM, zeb_blas_, hemm)
 ZEB_DECLARE_ALL(ZEB_SYRK, zeb_blas_, syrk)
 ZEB_DECLARE_COMPLEX(ZEB_HERK, zeb_blas_, herk)
 
+/// zeb_blas_?syrk_direct: syrk by one kernel call on the calling thread.
+ZEB_DECLARE_ALL(ZEB_SYRK, zeb_blas_, syrk_direct)
+
 /// zeb_blas_?syr2k, ?her2k: one triangle of C := P + P' + beta C, with P = alpha op(A) op(B)'.
 #define ZEB_RANK_2K(name, T, Beta)                                                           \
   void name(const char* uplo, const char* trans, const int* n, const int* k, const T* alpha, \
