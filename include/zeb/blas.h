@@ -2,6 +2,8 @@
 /// none is checked.
 #pragma once
 
+#include "zeb/blas/batch.h"
+#include "zeb/blas/compact.h"
 #include "zeb/blas/level1.h"
 #include "zeb/blas/level2.h"
 #include "zeb/blas/level3.h"

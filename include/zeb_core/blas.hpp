@@ -18,6 +18,18 @@ ZEB_DECLARE_REAL(ZEB_NRM2, zeb_blas_x, nrm2)
 ZEB_DECLARE(ZEB_NRM2(zeb_blas_xscnrm2, zeb_complex_float, float))
 ZEB_DECLARE(ZEB_NRM2(zeb_blas_xdznrm2, zeb_complex_double, double))
 ZEB_DECLARE_ALL(ZEB_IAMAX, zeb_blas_xi, amax)
+ZEB_DECLARE_ALL(ZEB_IAMAX, zeb_blas_xi, amin)
+ZEB_DECLARE_ALL(ZEB_AXPBY, zeb_blas_x, axpby)
+ZEB_DECLARE_REAL(ZEB_ROTM, zeb_blas_x, rotm)
+ZEB_DECLARE_REAL(ZEB_ASUM, zeb_blas_x, asum)
+ZEB_DECLARE(ZEB_ASUM(zeb_blas_xscasum, zeb_complex_float, float))
+ZEB_DECLARE(ZEB_ASUM(zeb_blas_xdzasum, zeb_complex_double, double))
+ZEB_DECLARE(ZEB_SCAL_BY_REAL(zeb_blas_xcsscal, zeb_complex_float, float))
+ZEB_DECLARE(ZEB_SCAL_BY_REAL(zeb_blas_xzdscal, zeb_complex_double, double))
+ZEB_DECLARE(ZEB_ROT_BY_REAL(zeb_blas_xcsrot, zeb_complex_float, float))
+ZEB_DECLARE(ZEB_ROT_BY_REAL(zeb_blas_xzdrot, zeb_complex_double, double))
+ZEB_DECLARE(ZEB_DSDOT(zeb_blas_xdsdot))
+ZEB_DECLARE(ZEB_SDSDOT(zeb_blas_xsdsdot))
 
 ZEB_DECLARE_ALL(ZEB_GEMV, zeb_blas_x, gemv)
 ZEB_DECLARE_ALL(ZEB_TRMV, zeb_blas_x, trmv)
@@ -26,6 +38,7 @@ ZEB_DECLARE_REAL(ZEB_GER, zeb_blas_x, ger)
 ZEB_DECLARE_COMPLEX(ZEB_GER, zeb_blas_x, geru)
 ZEB_DECLARE_COMPLEX(ZEB_GER, zeb_blas_x, gerc)
 ZEB_DECLARE_REAL(ZEB_SYMV, zeb_blas_x, symv)
+ZEB_DECLARE_REAL(ZEB_SYR, zeb_blas_x, syr)
 ZEB_DECLARE_REAL(ZEB_SYR2, zeb_blas_x, syr2)
 
 /// The Hermitian twins of symv and syr2; the layer has no entries for them, hence no x.
@@ -41,15 +54,18 @@ ZEB_DECLARE_ALL(ZEB_SYR2K, zeb_blas_x, syr2k)
 ZEB_DECLARE_COMPLEX(ZEB_HER2K, zeb_blas_x, her2k)
 ZEB_DECLARE_ALL(ZEB_TRMM, zeb_blas_x, trmm)
 ZEB_DECLARE_ALL(ZEB_TRMM, zeb_blas_x, trsm)
+ZEB_DECLARE_REAL(ZEB_PTRMM, zeb_blas_x, ptrmm)
 
 /// A Hermitian routine on real data is the symmetric one.
 namespace zeb::core {
 
 inline constexpr overloads<ZEB_ALL(zeb_blas_x, axpy)> axpy;
+inline constexpr overloads<ZEB_ALL(zeb_blas_x, axpby)> axpby;
 inline constexpr overloads<ZEB_ALL(zeb_blas_x, copy)> copy;
 inline constexpr overloads<ZEB_ALL(zeb_blas_x, swap)> swap;
 inline constexpr overloads<ZEB_ALL(zeb_blas_x, scal)> scal;
 inline constexpr overloads<ZEB_ALL(zeb_blas_x, rot)> rot;
+inline constexpr overloads<ZEB_REAL(zeb_blas_x, rotm)> rotm;
 inline constexpr overloads<ZEB_REAL(zeb_blas_x, dot)> dot;
 inline constexpr overloads<ZEB_REAL(zeb_blas_x, nrm2), zeb_blas_xscnrm2, zeb_blas_xdznrm2> nrm2;
 inline constexpr overloads<ZEB_ALL(zeb_blas_xi, amax)> iamax;

@@ -1,9 +1,10 @@
-/// Matrix-vector operations.
+/// Matrix-vector operations. All but gemv run on the calling thread.
 #pragma once
 
 #include "zeb/types.h"
 
-/// zeb_blas_?gemv: y := alpha op(A) x + beta y, with A m x n.
+/// zeb_blas_?gemv: y := alpha op(A) x + beta y, with A m x n. A result of 200 elements or more
+/// is shared among the physical cores, whatever the calling thread's override says.
 #define ZEB_GEMV(name, T, R)                                                           \
   void name(const char* trans, const int* m, const int* n, const T* alpha, const T* a, \
             const int* lda, const T* x, const int* incx, const T* beta, T* y, const int* incy)
@@ -29,6 +30,12 @@ ZEB_DECLARE_ALL(ZEB_TRMV, zeb_blas_, trsv)
 ZEB_DECLARE_REAL(ZEB_GER, zeb_blas_, ger)
 ZEB_DECLARE_COMPLEX(ZEB_GER, zeb_blas_, geru)
 ZEB_DECLARE_COMPLEX(ZEB_GER, zeb_blas_, gerc)
+
+/// zeb_blas_?syr (real): one triangle of A := alpha x x' + A.
+#define ZEB_SYR(name, T, R)                                                                    \
+  void name(const char* uplo, const int* n, const T* alpha, const T* x, const int* incx, T* a, \
+            const int* lda)
+ZEB_DECLARE_REAL(ZEB_SYR, zeb_blas_, syr)
 
 /// zeb_blas_?syr2 (real): one triangle of A := alpha (x y' + y x') + A.
 #define ZEB_SYR2(name, T, R)                                                             \

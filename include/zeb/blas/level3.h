@@ -49,3 +49,10 @@ ZEB_DECLARE_COMPLEX(ZEB_HER2K, zeb_blas_, her2k)
             const int* ldb)
 ZEB_DECLARE_ALL(ZEB_TRMM, zeb_blas_, trmm)
 ZEB_DECLARE_ALL(ZEB_TRMM, zeb_blas_, trsm)
+
+/// zeb_blas_?trsm_direct: ?trsm by the serial kernel.
+ZEB_DECLARE_ALL(ZEB_TRMM, zeb_blas_, trsm_direct)
+
+/// zeb_blas_?ptrmm (real): reserved. The core does not provide it, says so and ends the process.
+#define ZEB_PTRMM(name, T, R) void name(void)
+ZEB_DECLARE_REAL(ZEB_PTRMM, zeb_blas_, ptrmm)

@@ -1,0 +1,53 @@
+/// Vector kernels that the drivers of this library do not need themselves: mixed precisions, sums
+/// of magnitudes, modified rotations, and the symmetric update of rank 1.
+
+#include <cstddef>
+
+#include "core/openblas.hpp"
+#include "zeb_core/blas.hpp"
+#include "zeb_core/define.hpp"
+
+namespace zeb::core {
+namespace {
+
+/// OpenBLAS sums runs of 32 products in single precision, which defeats the purpose.
+double dsdot(int n, const float* x, int incx, const float* y, int incy) {
+  std::ptrdiff_t in_x = incx < 0 ? (1 - std::ptrdiff_t{n}) * incx : 0;
+  std::ptrdiff_t in_y = incy < 0 ? (1 - std::ptrdiff_t{n}) * incy : 0;
+  double sum = 0;
+  for (int i = 0; i < n; ++i, in_x += incx, in_y += incy) sum += double{x[in_x]} * y[in_y];
+  return sum;
+}
+
+float sdsdot(int n, float sb, const float* x, int incx, const float* y, int incy) {
+  return static_cast<float>(sb + dsdot(n, x, incx, y, incy));
+}
+
+}  // namespace
+}  // namespace zeb::core
+
+ZEB_DEFINE(zeb_blas_xdsdot, 5, zeb::core::dsdot)
+ZEB_DEFINE(zeb_blas_xsdsdot, 6, zeb::core::sdsdot)
+
+/// Defines zeb_blas_x`name` as the OpenBLAS routine `name`.
+#define ZEB_BORROW(name, count, SIGNATURE, T, R) \
+  ZEB_OPENBLAS(name, SIGNATURE(, T, R))          \
+  ZEB_DEFINE(zeb_blas_x##name, count, zeb::openblas::name)
+
+#define ZEB_EXPORT_KERNELS(p, T, R)        \
+  ZEB_BORROW(p##axpby, 7, ZEB_AXPBY, T, R) \
+  ZEB_BORROW(i##p##amin, 3, ZEB_IAMAX, T, R)
+ZEB_FOR_ALL_TYPES(ZEB_EXPORT_KERNELS)
+
+#define ZEB_EXPORT_REAL_KERNELS(p, T, R) \
+  ZEB_BORROW(p##asum, 3, ZEB_ASUM, T, R) \
+  ZEB_BORROW(p##rotm, 6, ZEB_ROTM, T, R) \
+  ZEB_BORROW(p##syr, 7, ZEB_SYR, T, R)
+ZEB_FOR_REAL_TYPES(ZEB_EXPORT_REAL_KERNELS)
+
+#define ZEB_EXPORT_MIXED_KERNELS(p, r, T, R)        \
+  ZEB_BORROW(r##p##asum, 3, ZEB_ASUM, T, R)         \
+  ZEB_BORROW(p##r##scal, 4, ZEB_SCAL_BY_REAL, T, R) \
+  ZEB_BORROW(p##r##rot, 7, ZEB_ROT_BY_REAL, T, R)
+ZEB_EXPORT_MIXED_KERNELS(c, s, zeb_complex_float, float)
+ZEB_EXPORT_MIXED_KERNELS(z, d, zeb_complex_double, double)
