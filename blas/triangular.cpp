@@ -9,7 +9,6 @@
 #include "zeb/blas.hpp"
 #include "zeb/serv.h"
 #include "zeb_core/blas.hpp"
-#include "zeb_core/blas/compact.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/split.hpp"
 
@@ -21,10 +20,10 @@ template <class T>
 struct triangular_region_args {
   char transa, uplo, side, diag;
   int m, n;
-  T alpha;
   const T* a;
   T* b;
   int lda, ldb;
+  T alpha;
 
   bool is_left() const { return side == 'L'; }
   int order() const { return is_left() ? m : n; }
@@ -47,7 +46,7 @@ struct triangular_region_args {
   }
 
   /// A diagonal block of the triangle with the part of B that it meets.
-  triangular_region_args diagonal_block(share block, const T& scale) const {
+  triangular_region_args diagonal_block(share block, T scale) const {
     triangular_region_args part = is_left() ? on_block(block, {0, n}) : on_block({0, m}, block);
     part.a = at(a, lda, block.first, block.first);
     part.alpha = scale;
@@ -75,7 +74,7 @@ void run_on_slices(const triangular_region_args<T>& args) {
 template <class T>
 void trmm(char side, char uplo, char transa, char diag, int m, int n, T alpha, const T* a, int lda,
           T* b, int ldb) {
-  run_on_slices<core::trmm, T>({transa, uplo, side, diag, m, n, alpha, a, b, lda, ldb});
+  run_on_slices<core::trmm, T>({transa, uplo, side, diag, m, n, a, b, lda, ldb, alpha});
 }
 
 /// Halving moves the work into gemm, which needs no broad B to occupy every thread. With alpha = 0
@@ -90,7 +89,7 @@ bool pays_to_halve(const triangular_region_args<T>& args) {
 /// Scales the open part of B by alpha and takes from it what the solved part contributes.
 template <class T>
 void eliminate(const triangular_region_args<T>& args, share solved, share open) {
-  const auto& [transa, uplo, side, diag, m, n, alpha, a, b, lda, ldb] = args;
+  const auto& [transa, uplo, side, diag, m, n, a, b, lda, ldb, alpha] = args;
   if (args.is_left()) {
     layer::gemm(transa, 'N', open.count, n, solved.count, T{-1},
                 at(transa, a, lda, open.first, solved.first), lda, at(b, ldb, solved.first, 0), ldb,
@@ -121,7 +120,7 @@ void trsm_recursive(const triangular_region_args<T>& args) {
 template <class T>
 void trsm(char side, char uplo, char transa, char diag, int m, int n, T alpha, const T* a, int lda,
           T* b, int ldb) {
-  trsm_recursive<T>({transa, uplo, side, diag, m, n, alpha, a, b, lda, ldb});
+  trsm_recursive<T>({transa, uplo, side, diag, m, n, a, b, lda, ldb, alpha});
 }
 
 /// A single problem is solved on all threads; several, one after another on this one.
@@ -147,21 +146,13 @@ void trsm_batch(const char* side, const char* uplo, const char* transa, const ch
   }
 }
 
-template <class T>
-void trsm_compact(int layout, int side, int uplo, int transa, int diag, int m, int n, T alpha,
-                  const real_t<T>* a, int lda, real_t<T>* b, int ldb, int format, int nm) {
-  core::trsm_compact(layout, side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb, format,
-                     in_whole_packs<T>(nm, format));
-}
-
 }  // namespace
 }  // namespace zeb::blas
 
-#define ZEB_EXPORT_TRIANGULAR(p, T, R)                                   \
-  ZEB_DEFINE(zeb_blas_##p##trmm, 11, zeb::blas::trmm<T>)                 \
-  ZEB_DEFINE(zeb_blas_##p##trsm, 11, zeb::blas::trsm<T>)                 \
-  ZEB_DEFINE(zeb_blas_##p##trsm_batch, 14, zeb::blas::trsm_batch<T>)     \
-  ZEB_DEFINE(zeb_blas_##p##trsm_compact, 14, zeb::blas::trsm_compact<T>) \
+#define ZEB_EXPORT_TRIANGULAR(p, T, R)                               \
+  ZEB_DEFINE(zeb_blas_##p##trmm, 11, zeb::blas::trmm<T>)             \
+  ZEB_DEFINE(zeb_blas_##p##trsm, 11, zeb::blas::trsm<T>)             \
+  ZEB_DEFINE(zeb_blas_##p##trsm_batch, 14, zeb::blas::trsm_batch<T>) \
   ZEB_DEFINE(zeb_blas_##p##trsm_direct, 11, zeb_blas_x##p##trsm)
 ZEB_FOR_ALL_TYPES(ZEB_EXPORT_TRIANGULAR)
 
