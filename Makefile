@@ -13,6 +13,9 @@ BUILD ?= build$(if $(SANITIZE),-$(SANITIZE))
 # Where set, these two slow OpenBLAS down and would falsify a measurement.
 MEASURED = env -u OPENBLAS_CORETYPE -u OPENBLAS_L2_SIZE
 
+# The thread sanitizer does not start where the kernel scatters the address space too widely.
+FIXED_ADDRESSES = $(shell setarch -R true 2>/dev/null && echo setarch -R)
+
 define compile
 	@echo "==> Building in $(BUILD)/"
 	@cmake --build $(BUILD) --target $(1)
@@ -29,7 +32,7 @@ run: configure
 
 test: build
 	@echo "==> Running the tests"
-	@ctest --test-dir $(BUILD) --output-on-failure --parallel 4 --no-tests=error
+	@$(if $(filter thread,$(SANITIZE)),$(FIXED_ADDRESSES)) ctest --test-dir $(BUILD) --output-on-failure --parallel 4 --no-tests=error
 
 bench: configure
 	$(call compile,bench)

@@ -46,4 +46,30 @@ void run_region_pair(int nthr, void (*first)(int, int, const Args&),
   region_partitioner_release(partitioner);
 }
 
+using loop_fn = void (*)(int begin, int end, const void* arg);
+
+/// Covers [0, n) with pieces and calls fn(begin, end, arg) for each, isolated like a region. The
+/// scheduler cuts as finely as the load asks, but no piece of `grain` (at least 1) indices or
+/// fewer.
+void run_loop(int n, int grain, loop_fn fn, const void* arg,
+              region_affinity_partitioner* partitioner) noexcept;
+
+/// Calls body(begin, end).
+template <class Body>
+void run_loop(int n, int grain, const Body& body,
+              region_affinity_partitioner* partitioner = nullptr) {
+  const auto call = [](int begin, int end, const void* arg) {
+    (*static_cast<const Body*>(arg))(begin, end);
+  };
+  run_loop(n, grain, call, &body, partitioner);
+}
+
+/// Calls body(index) for every index in [0, n), in pieces of the scheduler's choice.
+template <class Body>
+void run_each(int n, const Body& body) {
+  run_loop(n, 1, [&](int begin, int end) {
+    for (int index = begin; index < end; ++index) body(index);
+  });
+}
+
 }  // namespace zeb

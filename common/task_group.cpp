@@ -13,6 +13,18 @@ struct task_group::state {
   tbb::task_group_context context{tbb::task_group_context::isolated};
   tbb::task_group tasks{context};
   handover start, finish;
+
+  struct member {
+    state& group;
+    mutable std::function<void()> body;
+
+    void operator()() const {
+      group.start.observe();
+      // What the body has captured dies here, while the group is certain to be waiting still.
+      std::exchange(body, nullptr)();
+      group.finish.publish();
+    }
+  };
 };
 
 void task_group::run_and_wait(const std::function<void(task_group&)>& root) noexcept {
@@ -27,11 +39,7 @@ void task_group::run_and_wait(const std::function<void(task_group&)>& root) noex
 
 void task_group::run(std::function<void()> task) noexcept {
   state_.start.publish();
-  state_.tasks.run([&shared = state_, body = std::move(task)] {
-    shared.start.observe();
-    body();
-    shared.finish.publish();
-  });
+  state_.tasks.run(state::member{state_, std::move(task)});
 }
 
 }  // namespace zeb
