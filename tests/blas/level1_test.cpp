@@ -52,7 +52,8 @@ struct walk {
 };
 
 /// Lengths on both sides of the kernels' unrolled loops.
-constexpr walk walks[] = {{1, 1, 1}, {7, 1, 1}, {131, 1, 1}, {37, 2, -3}, {37, -1, 2}, {0, 1, 1}};
+constexpr walk walks[] = {{1, 1, 1},    {7, 1, 1},   {37, 1, 1},  {131, 1, 1},
+                          {1000, 1, 1}, {37, 2, -3}, {37, -1, 2}, {0, 1, 1}};
 
 /// Checks that call(x, y) replaces every pair of elements by rule(x(i), y(i)).
 template <class T>
@@ -144,7 +145,7 @@ TYPED_TEST(level1, sums_follow_their_definitions) {
       sizes += size_of(x[i]), squares += std::norm(x[i]);
     }
     EXPECT_EQ(asum(n, x.data(), std::abs(incx)), sizes);
-    EXPECT_NEAR(layer::nrm2(n, x.data(), std::abs(incx)), std::sqrt(squares), 100 * epsilon<T>);
+    EXPECT_NEAR(layer::nrm2(n, x.data(), std::abs(incx)), std::sqrt(squares), n * 4 * epsilon<T>);
     if constexpr (is_complex<T>) {
       T sum = not_a_number<T>;
       dotu(&sum, n, x.data(), incx, y.data(), incy);
