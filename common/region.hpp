@@ -15,6 +15,21 @@ struct region_affinity_partitioner;
 region_affinity_partitioner* region_partitioner_create() noexcept;
 void region_partitioner_release(region_affinity_partitioner* partitioner) noexcept;
 
+/// Owns a partitioner, for all the regions that are given it.
+class region_affinity {
+ public:
+  region_affinity() = default;
+  ~region_affinity() { region_partitioner_release(partitioner_); }
+
+  region_affinity(const region_affinity&) = delete;
+  region_affinity& operator=(const region_affinity&) = delete;
+
+  operator region_affinity_partitioner*() const { return partitioner_; }
+
+ private:
+  region_affinity_partitioner* partitioner_ = region_partitioner_create();
+};
+
 /// Calls fn(ithr, nthr, arg) for every ithr in [0, nthr); index 0 runs on the calling thread.
 void zeb_blas_run_region(int nthr, parallel_region_fn fn, const void* arg,
                          region_affinity_partitioner* partitioner) noexcept;
@@ -40,10 +55,9 @@ void run_region(int nthr, void (*body)(int, int, const Args&), const Args& args,
 template <class Args>
 void run_region_pair(int nthr, void (*first)(int, int, const Args&),
                      void (*second)(int, int, const Args&), const Args& args) {
-  region_affinity_partitioner* const partitioner = region_partitioner_create();
+  const region_affinity partitioner;
   run_region(nthr, first, args, partitioner);
   run_region(nthr, second, args, partitioner);
-  region_partitioner_release(partitioner);
 }
 
 using loop_fn = void (*)(int begin, int end, const void* arg);

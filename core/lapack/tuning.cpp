@@ -35,6 +35,15 @@ constexpr tuning table[] = {
     // Triangular inverse and packed reductions
 
     // QR and the use of its Q
+    {"GEQRF", block_size, [](const question& q) {
+       if (q.options[0] == 'B') return 1;
+       return q.n2 > 32 && q.n1 > q.n2 ? 16 : 32;
+     }},
+    {"GEQRF", crossover, always<0>},
+    {"ORMQR UNMQR ORMLQ UNMLQ ORMQL UNMQL ORMRQ UNMRQ", block_size, [](const question& q) {
+       return q.n3 >= 500 ? 64 : std::clamp((q.n3 + 1) / 2, 1, 32);
+     }},
+    {"ORGQR UNGQR", block_size, always<32>},
 
     // Tall-skinny QR
 

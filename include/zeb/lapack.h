@@ -3,3 +3,4 @@
 #pragma once
 
 #include "zeb/lapack/auxiliary.h"
+#include "zeb/lapack/qr.h"

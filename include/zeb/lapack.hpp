@@ -11,4 +11,19 @@ inline constexpr overloads<ZEB_ALL(zeb_lapack_, lacpy)> lacpy;
 inline constexpr overloads<ZEB_ALL(zeb_lapack_, laset)> laset;
 inline constexpr overloads<ZEB_ALL(zeb_lapack_, laswp)> laswp;
 
+inline constexpr overloads<ZEB_ALL(zeb_lapack_, geqrf)> geqrf;
+inline constexpr overloads<ZEB_ALL(zeb_lapack_, gelqf)> gelqf;
+inline constexpr overloads<ZEB_ALL(zeb_lapack_, geqrf_pf)> geqrf_pf;
+inline constexpr overloads<ZEB_ALL(zeb_lapack_, geqrf_pfnr)> geqrf_pfnr;
+inline constexpr overloads<ZEB_ALL(zeb_lapack_, gelqf_pf)> gelqf_pf;
+inline constexpr overloads<ZEB_ALL(zeb_lapack_, geqlf_pf)> geqlf_pf;
+inline constexpr overloads<ZEB_UNITARY(zeb_lapack_, gqr)> ungqr;
+inline constexpr overloads<ZEB_UNITARY(zeb_lapack_, glq)> unglq;
+inline constexpr overloads<ZEB_UNITARY(zeb_lapack_, gql)> ungql;
+inline constexpr overloads<ZEB_UNITARY(zeb_lapack_, grq)> ungrq;
+inline constexpr overloads<ZEB_UNITARY(zeb_lapack_, mqr)> unmqr;
+inline constexpr overloads<ZEB_UNITARY(zeb_lapack_, mlq)> unmlq;
+inline constexpr overloads<ZEB_UNITARY(zeb_lapack_, mql)> unmql;
+inline constexpr overloads<ZEB_UNITARY(zeb_lapack_, mrq)> unmrq;
+
 }  // namespace zeb::layer

@@ -16,6 +16,10 @@
 #define ZEB_COMPLEX(prefix, name) prefix##c##name, prefix##z##name
 #define ZEB_ALL(prefix, name) ZEB_REAL(prefix, name), ZEB_COMPLEX(prefix, name)
 
+/// The same for an orthogonal and unitary family: (zeb_lapack_, mqr) gives ?ormqr and ?unmqr.
+#define ZEB_UNITARY(prefix, name) \
+  prefix##sor##name, prefix##dor##name, prefix##cun##name, prefix##zun##name
+
 namespace zeb {
 namespace detail {
 

@@ -28,6 +28,11 @@ constexpr Integer round_up(Integer count, std::type_identity_t<Integer> multiple
   return blocks_for(count, multiple) * multiple;
 }
 
+/// Block `index` when `total` items are cut into blocks of `size`; the last one may be shorter.
+constexpr share nth_block(int index, int size, int total) {
+  return {index * size, std::min(size, total - index * size)};
+}
+
 /// Equal shares of at least one item, as long as there are any; the last one takes the rest.
 constexpr share static_share(int index, int shares, int total) {
   const int size = std::max(1, total / shares);

@@ -1,0 +1,90 @@
+/// The serial product with the Q of a QR, LQ, QL or RQ factorization, blocked and unblocked.
+
+#include <algorithm>
+#include <cstdint>
+
+#include "zeb/serv.hpp"
+#include "zeb_core/define.hpp"
+#include "zeb_core/lapack/q_application.hpp"
+#include "zeb_core/scratch.hpp"
+
+namespace zeb::core {
+namespace {
+
+/// The position of the first wrong argument before `work`, or 0.
+template <class T>
+int wrong_argument(char side, char trans, const q_application<T>& q) {
+  if (side != 'L' && side != 'R') return 1;
+  if (trans != 'N' && trans != adjoint<T>) return 2;
+  if (q.m < 0) return 3;
+  if (q.n < 0) return 4;
+  if (q.k < 0 || q.k > q.nq()) return 5;
+  if (q.lda < std::max(1, q.storage.rowwise ? q.k : q.nq())) return 7;
+  if (q.ldc < std::max(1, q.m)) return 10;
+  return 0;
+}
+
+/// A single reflector is a block whose triangle is its tau.
+template <class T>
+void apply_one_by_one(const q_application<T>& q, T* work) {
+  const thread_override serial(1);
+  for (int step = 0; step < q.k; ++step) {
+    const share reflector = q.block_in_turn(step, 1);
+    q.apply(reflector, q.tau + reflector.first, 1, {0, q.nw()}, work, q.nw());
+  }
+}
+
+/// `work` holds the nb x nb triangle, then nw x nb elements.
+template <class T>
+void apply_by_blocks(const q_application<T>& q, int nb, T* work) {
+  const thread_override serial(1);
+  for (int step = 0; step < blocks_for(q.k, nb); ++step) {
+    const share block = q.block_in_turn(step, nb);
+    q.form_triangle(block, work, nb);
+    q.apply(block, work, nb, {0, q.nw()}, work + nb * nb, q.nw());
+  }
+}
+
+template <class Kind, class T>
+void unblocked_apply_q(char side, char trans, int m, int n, int k, const T* a, int lda,
+                       const T* tau, T* c, int ldc, T* work, int& info) {
+  const q_application<T> q{Kind::storage, side == 'L', trans == 'N', m, n, k, a, lda, tau, c, ldc};
+  const int wrong = wrong_argument(side, trans, q);
+  info = wrong != 0 ? bad_argument(Kind::template unblocked_name<T>, wrong) : 0;
+  if (info == 0 && !q.empty()) apply_one_by_one(q, work);
+}
+
+template <class Kind, class T>
+void apply_q(char side, char trans, int m, int n, int k, const T* a, int lda, const T* tau, T* c,
+             int ldc, T* work, int lwork, int& info) {
+  const q_application<T> q{Kind::storage, side == 'L', trans == 'N', m, n, k, a, lda, tau, c, ldc};
+  int wrong = wrong_argument(side, trans, q);
+  if (wrong == 0 && lwork != -1 && lwork < std::max(1, q.nw())) wrong = 12;
+  info = wrong != 0 ? bad_argument(Kind::template name<T>, wrong) : 0;
+  if (info != 0) return;
+  if (lwork != -1 && q.empty()) return report_lwork(work, 1);
+
+  const int nb = std::clamp(k, 1, 32);
+  const std::int64_t lwkopt = (std::int64_t{q.nw()} + nb) * nb;
+  if (lwork >= lwkopt) {
+    apply_by_blocks(q, nb, work);
+  } else if (lwork != -1) {
+    const scratch<T> own(lwkopt);
+    own ? apply_by_blocks(q, nb, own.data()) : apply_one_by_one(q, work);
+  }
+  report_lwork(work, lwkopt);
+}
+
+}  // namespace
+}  // namespace zeb::core
+
+#define ZEB_EXPORT_KIND(kind, T, blocked, unblocked)                      \
+  ZEB_DEFINE(zeb_lapack_x##blocked, 13, zeb::core::apply_q<zeb::kind, T>) \
+  ZEB_DEFINE(zeb_lapack_##unblocked, 12, zeb::core::unblocked_apply_q<zeb::kind, T>)
+
+#define ZEB_EXPORT_APPLY_Q(stem, T)                 \
+  ZEB_EXPORT_KIND(qr_kind, T, stem##mqr, stem##m2r) \
+  ZEB_EXPORT_KIND(lq_kind, T, stem##mlq, stem##ml2) \
+  ZEB_EXPORT_KIND(ql_kind, T, stem##mql, stem##m2l) \
+  ZEB_EXPORT_KIND(rq_kind, T, stem##mrq, stem##mr2)
+ZEB_FOR_UNITARY_STEMS(ZEB_EXPORT_APPLY_Q)

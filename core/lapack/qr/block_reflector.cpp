@@ -1,0 +1,173 @@
+/// The block reflector H = I - V T V' of k reflectors: its triangle T, and its product with a
+/// matrix. V is only read, and not at all where its ones and zeros are implied.
+
+#include <algorithm>
+
+#include "core/parallel.hpp"
+#include "zeb_core/blas.hpp"
+#include "zeb_core/define.hpp"
+#include "zeb_core/lapack/auxiliary.hpp"
+#include "zeb_core/lapack/qr.hpp"
+#include "zeb_core/split.hpp"
+#include "zeb_core/trans.hpp"
+
+namespace zeb::core {
+namespace {
+
+/// V as a length x k matrix, however it is stored: a unit triangle above a rectangle or, backward,
+/// below it.
+template <class T>
+struct vectors {
+  bool backward, rowwise;
+  int length, k;
+  const T* v;
+  int ldv;
+
+  share triangle() const { return {backward ? length - k : 0, k}; }
+  share rectangle() const { return {backward ? 0 : k, length - k}; }
+
+  /// The options that make V, and V', of what is stored.
+  char plain() const { return rowwise ? adjoint<T> : 'N'; }
+  char adjoined() const { return rowwise ? 'N' : adjoint<T>; }
+
+  char uplo_of_v() const { return backward == rowwise ? 'L' : 'U'; }
+  char uplo_of_t() const { return backward ? 'L' : 'U'; }
+
+  const T* address_of(share rows) const { return at(plain(), v, ldv, rows.first, 0); }
+
+  /// Element (i, j) of the triangle.
+  T in_triangle(int i, int j) const {
+    const T stored = *at(plain(), address_of(triangle()), ldv, i, j);
+    return rowwise ? conjugate(stored) : stored;
+  }
+
+  /// The reflectors that come before reflector j in H, which are the rows of column j of T.
+  share before(int j) const { return backward ? share{j + 1, k - j - 1} : share{0, j}; }
+  share after(int j) const { return backward ? share{0, j} : share{j + 1, k - j - 1}; }
+};
+
+/// Adds to column j of T the triangle's part of the products of vector j with those before it.
+template <class T>
+void add_products_in_triangle(const vectors<T>& v, int j, T* column) {
+  const share earlier = v.before(j), later = v.after(j);
+  for (int i = earlier.first; i < earlier.end(); ++i) column[i] += conjugate(v.in_triangle(j, i));
+  for (int row = later.first; row < later.end(); ++row) {
+    const T x = v.in_triangle(row, j);
+    for (int i = earlier.first; i < earlier.end(); ++i) {
+      column[i] += conjugate(v.in_triangle(row, i)) * x;
+    }
+  }
+}
+
+template <class T>
+void form_triangle(char direct, char storev, int n, int k, const T* stored, int ldv, const T* tau,
+                   T* t, int ldt) {
+  if (n <= 0 || k <= 0) return;
+  const vectors<T> v{direct != 'F', storev != 'C', n, k, stored, ldv};
+  herk(v.uplo_of_t(), v.adjoined(), k, n - k, real_t<T>{1}, v.address_of(v.rectangle()), ldv,
+       real_t<T>{0}, t, ldt);
+  for (int step = 0; step < k; ++step) {
+    const int j = v.backward ? k - 1 - step : step;
+    const share earlier = v.before(j);
+    T* const column = at(t, ldt, 0, j);
+    add_products_in_triangle(v, j, column);
+    for (int i = earlier.first; i < earlier.end(); ++i) column[i] *= -tau[j];
+    trmv(v.uplo_of_t(), 'N', 'N', earlier.count, at(t, ldt, earlier.first, earlier.first), ldt,
+         column + earlier.first, 1);
+    column[j] = tau[j];
+  }
+}
+
+/// The product of op(H) with a slice of C: `width` columns from the left, or rows from the right.
+/// Both are told as C := C - C V op(T) V', the left one with C' in the place of C.
+template <class T>
+struct slice_product {
+  vectors<T> v;
+  bool left;
+  int width;
+  T* c;
+  int ldc;
+  T* w;
+  int ldw;
+
+  /// The part of C that meets these rows of V.
+  T* c_at(share rows) const { return at(left ? 'T' : 'N', c, ldc, 0, rows.first); }
+
+  void w_times_triangle(char uplo, char trans, char diag, const T* triangle, int ld) const {
+    trmm('R', uplo, trans, diag, width, v.k, T{1}, triangle, ld, w, ldw);
+  }
+
+  /// W := C V.
+  void project() const {
+    const share rest = v.rectangle();
+    if (left) {
+      omatcopy('C', 'C', v.k, width, T{1}, c_at(v.triangle()), ldc, w, ldw);
+    } else {
+      lacpy('A', width, v.k, c_at(v.triangle()), ldc, w, ldw);
+    }
+    w_times_triangle(v.uplo_of_v(), v.plain(), 'U', v.address_of(v.triangle()), v.ldv);
+    gemm(left ? adjoint<T> : 'N', v.plain(), width, v.k, rest.count, T{1}, c_at(rest), ldc,
+         v.address_of(rest), v.ldv, T{1}, w, ldw);
+  }
+
+  /// C := C - W V'.
+  void subtract() const {
+    const share rest = v.rectangle();
+    if (left) {
+      gemm(v.plain(), adjoint<T>, rest.count, width, v.k, T{-1}, v.address_of(rest), v.ldv, w, ldw,
+           T{1}, c_at(rest), ldc);
+    } else {
+      gemm('N', v.adjoined(), width, rest.count, v.k, T{-1}, w, ldw, v.address_of(rest), v.ldv,
+           T{1}, c_at(rest), ldc);
+    }
+    w_times_triangle(v.uplo_of_v(), v.adjoined(), 'U', v.address_of(v.triangle()), v.ldv);
+    for (int j = 0; j < (left ? width : v.k); ++j) {
+      T* const column = at(c_at(v.triangle()), ldc, 0, j);
+      if (left) {
+        for (int i = 0; i < v.k; ++i) column[i] -= conjugate(*at(w, ldw, j, i));
+      } else {
+        for (int i = 0; i < width; ++i) column[i] -= *at(w, ldw, i, j);
+      }
+    }
+  }
+};
+
+constexpr int slice_multiple = 8;
+
+/// As many slices as get enough work to be worth a thread.
+int slices_for(int length, int width, int k) {
+  constexpr double least_products = 150'000;
+  const double worth =
+      std::min<double>(width / slice_multiple, 1.0 * length * width * k / least_products);
+  return worth < 2 ? 1 : static_cast<int>(std::min<double>(worth, zeb_serv_get_max_threads()));
+}
+
+template <class T>
+void apply_block(char side, char trans, char direct, char storev, int m, int n, int k,
+                 const T* stored, int ldv, const T* t, int ldt, T* c, int ldc, T* work,
+                 int ldwork) {
+  if (m <= 0 || n <= 0 || k <= 0) return;
+  const bool left = side == 'L';
+  const int length = left ? m : n, width = left ? n : m;
+  const vectors<T> v{direct != 'F', storev != 'C', length, k, stored, ldv};
+  const auto multiply = [&](share slice) {
+    T* const part = at(left ? 'T' : 'N', c, ldc, slice.first, 0);
+    const slice_product<T> product{v, left, slice.count, part, ldc, work + slice.first, ldwork};
+    product.project();
+    product.w_times_triangle(v.uplo_of_t(), left != (trans == 'N') ? 'N' : adjoint<T>, 'N', t, ldt);
+    product.subtract();
+  };
+  const int slices = slices_for(length, width, k);
+  if (slices == 1) return multiply({0, width});
+  run_sections(slices, [&](int index, int sections) {
+    multiply(divbythreadsnb(index, sections, width, slice_multiple));
+  });
+}
+
+}  // namespace
+}  // namespace zeb::core
+
+#define ZEB_EXPORT_BLOCK_REFLECTOR(p, T, R)                         \
+  ZEB_DEFINE(zeb_lapack_##p##larft, 9, zeb::core::form_triangle<T>) \
+  ZEB_DEFINE(zeb_lapack_##p##larfb, 15, zeb::core::apply_block<T>)
+ZEB_FOR_ALL_TYPES(ZEB_EXPORT_BLOCK_REFLECTOR)
