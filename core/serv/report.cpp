@@ -1,8 +1,38 @@
+#include <cstdarg>
 #include <cstdio>
-#include <cstdlib>
 
 #include "core/not_provided.hpp"
 #include "zeb_core/serv.hpp"
+
+namespace {
+
+const char* catalogue_text(int number) {
+  switch (number) {
+    case zeb::core::message::vector_math_module_missing:
+      return "zeb: the vector-math kernel module is not loaded.\n";
+    case zeb::core::message::vector_math_service_missing:
+      return "zeb: the vector-math kernel module lacks %s.\n";
+    default:
+      return nullptr;
+  }
+}
+
+}  // namespace
+
+void zeb_serv_print(int mode, int number, int count, ...) noexcept {
+  std::FILE* const stream = mode == 0 ? stdout : stderr;
+  const char* const text = catalogue_text(number);
+  if (text == nullptr) {
+    std::fprintf(stream, "zeb: message %d.\n", number);
+    return;
+  }
+  std::va_list arguments;
+  va_start(arguments, count);
+  std::vfprintf(stream, text, arguments);
+  va_end(arguments);
+}
+
+int zeb_serv_progress(const int*, const int*, const char*, int) noexcept { return 0; }
 
 int zeb_serv_check_ptr(const void* block, const char*) noexcept { return block == nullptr; }
 
@@ -15,8 +45,6 @@ int zeb_serv_check_ptr_and_warn(const void* block, const char* routine) noexcept
 void zeb_serv_xerbla(const char* routine, const int* position, int routine_length) noexcept {
   std::fprintf(stderr, "zeb: argument %d of %.*s is wrong.\n", *position, routine_length, routine);
 }
-
-void zeb_serv_exit(int code) noexcept { std::exit(code); }
 
 void zeb::core::not_provided(const char* routine) {
   std::fprintf(stderr, "zeb: this core library does not provide %s.\n", routine);

@@ -1,11 +1,9 @@
 /// Parallel loops for the other domains of the library.
+///
+/// A loop returns when all its calls have. They need not run at the same time, so none may wait for
+/// another; cancelling a task group of the application cuts no loop short.
 #pragma once
 
-#include "zeb/types.h"
-
-/// Runs one index of a loop. No two calls that run at a time have the same slot below `nslots`.
-typedef void (*zeb_threader_fn)(int index, int slot, int nslots, void* arg);
-
-/// Calls fn(i, i, nthr, arg) for every i below nthr, in parallel. nthr is `requested` if that lies
-/// between 1 and the thread limit, else the limit.
-ZEB_DECLARE(void zeb_vsl_serv_threader_sections(int requested, void* arg, zeb_threader_fn fn))
+#include "zeb/threader/neural_network.h"
+#include "zeb/threader/statistics.h"
+#include "zeb/threader/vector_math.h"

@@ -1,4 +1,5 @@
-/// The services of the core: memory, locks, reports, the processor, and small arithmetic.
+/// The services of the core: memory, locks, reports, the process, the processor, and small
+/// arithmetic.
 #pragma once
 
 #include <cstring>
@@ -33,6 +34,22 @@ ZEB_DECLARE(int zeb_serv_lsame(const char* a, const char* b))
 /// Reports that the argument at `position` (from 1) of a routine is wrong, and returns.
 ZEB_DECLARE(void zeb_serv_xerbla(const char* routine, const int* position, int routine_length))
 
+/// Prints message `number` of the catalogue (`zeb::core::message`) with its `count` arguments: in
+/// mode 0 to standard output, in mode 1 to standard error.
+ZEB_DECLARE(void zeb_serv_print(int mode, int number, int count, ...))
+
+/// Is told how far a long computation has come; non-zero asks it to stop. This one returns 0: an
+/// application that wants to watch defines its own.
+ZEB_DECLARE(int zeb_serv_progress(const int* thread, const int* percent, const char* stage,
+                                  int stage_length))
+
+/// Seconds since some moment in the past, on a clock that is never set.
+ZEB_DECLARE(double zeb_serv_dsecnd())
+
+/// Copies as much of an environment variable as fits `size` bytes with the terminator. Returns the
+/// length of the whole value, or -1 if the variable is not set.
+ZEB_DECLARE(int zeb_serv_getenv(const char* name, char* buffer, int size))
+
 /// Ends the process.
 ZEB_DECLARE(__attribute__((noreturn)) void zeb_serv_exit(int code))
 
@@ -58,6 +75,25 @@ ZEB_DECLARE(float zeb_serv_int2f_ceil(const int* value))
 ZEB_DECLARE(double zeb_serv_int2d_ceil(const int* value))
 
 namespace zeb::core {
+
+/// The numbers of the catalogue.
+namespace message {
+constexpr int vector_math_module_missing = 758;
+constexpr int vector_math_service_missing = 759;  ///< With the name of the service.
+}  // namespace message
+
+/// Holds a lock word while it lives.
+class word_lock {
+ public:
+  explicit word_lock(int& word) : word_(word) { zeb_serv_lock(&word_); }
+  ~word_lock() { zeb_serv_unlock(&word_); }
+
+  word_lock(const word_lock&) = delete;
+  word_lock& operator=(const word_lock&) = delete;
+
+ private:
+  int& word_;
+};
 
 /// Reports the wrong argument at `position` and returns the `info` that says so.
 inline int bad_argument(const char* routine, int position) {

@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "zeb/serv.h"
 #include "zeb_core/serv.hpp"
 
 namespace {
@@ -26,7 +27,11 @@ void watched_release(decltype(&zeb_serv_free) release, void* block) {
 
 }  // namespace
 
-zeb::test::core_watch::core_watch(int refused) : refused_(refused) { watch = this; }
+zeb::test::core_watch::core_watch(int refused) : refused_(refused) {
+  // The one-time detection of the processor asks for memory too, and is not what a test watches.
+  zeb_serv_get_ncpus();
+  watch = this;
+}
 
 zeb::test::core_watch::~core_watch() {
   watch = nullptr;
