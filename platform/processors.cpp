@@ -68,7 +68,7 @@ processor_description describe_processor(int number) {
   const int package = topology_number(number, "physical_package_id");
   // A core goes by its first processor: the system's own core numbers may repeat on each die.
   const int core = topology_number(number, "thread_siblings_list");
-  return {number, package >= 0 && core >= 0, package, core};
+  return {package >= 0 && core >= 0, package, core};
 }
 
 }  // namespace zeb::platform

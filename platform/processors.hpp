@@ -19,7 +19,6 @@ struct affinity_masks {
 std::optional<affinity_masks> get_affinity_masks();
 
 struct processor_description {
-  int number;
   /// Whether the system reports how the processor is built; if not, the rest means nothing.
   bool reported;
   int package;
