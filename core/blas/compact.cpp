@@ -3,6 +3,7 @@
 #include "core/compact.hpp"
 
 #include <algorithm>
+#include <type_traits>
 
 #include "zeb_core/define.hpp"
 
@@ -73,18 +74,30 @@ void gemm(int layout, int transa, int transb, int m, int n, int k, T alpha, cons
           int lda, const real_t<T>* bp, int ldb, T beta, real_t<T>* cp, int ldc, int format,
           int nm) {
   const int depth = alpha == T{0} ? 0 : k;
+  const T factor = depth > 0 ? alpha : T{0};
   const bool reads_c = beta != T{0};
   for_each_pack<T>(layout, format, nm, [=]<class Pack>(const Pack& pack) {
     using element = typename Pack::element;
     const auto a = operand_of(pack, transa, ap, lda, m, k);
     const auto b = operand_of(pack, transb, bp, ldb, k, n);
     const auto c = pack.matrix(cp, ldc, m, n);
-    for_each_element(layout, m, n, [&](int i, int j) {
-      element sum = T{0};
-      for (int l = 0; l < depth; ++l) sum += a(i, l) * b(l, j);
-      if (depth > 0) sum *= alpha;
-      c(i, j) = reads_c ? sum + c(i, j) * beta : sum;
-    });
+    const auto compute_rows = [&]<int rows>(std::integral_constant<int, rows>, int first, int j) {
+      element sums[rows] = {};
+      for (int l = 0; l < depth; ++l) {
+        for (int i = 0; i < rows; ++i) sums[i] += a(first + i, l) * b(l, j);
+      }
+      for (int i = 0; i < rows; ++i) {
+        const element product = sums[i] * factor;
+        c(first + i, j) = reads_c ? product + c(first + i, j) * beta : product;
+      }
+    };
+    for (int j = 0; j < n; ++j) {
+      // One sum alone would wait for each of its additions.
+      constexpr std::integral_constant<int, 4> together;
+      int i = 0;
+      for (; i + together <= m; i += together) compute_rows(together, i, j);
+      for (; i < m; ++i) compute_rows(std::integral_constant<int, 1>{}, i, j);
+    }
   });
 }
 
