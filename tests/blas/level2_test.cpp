@@ -1,5 +1,7 @@
 #include <sys/mman.h>
+#include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <vector>
 
@@ -47,14 +49,20 @@ void expect_exact_gemv(char trans, int results, int depth, int incx, int incy, T
   SCOPED_TRACE(describe(trans, results, depth, "increments", incx, incy, "beta", beta));
   const auto a = integer_operand<T>(trans, results, depth, 1);
   const strided_vector<T> x(depth, incx, 2);
-  const auto result_by = [&](const auto& gemv) {
-    strided_vector<T> y(results, incy, 3);
-    for (int i = 0; i < results && beta == T{0}; ++i) y[i] = not_a_number<T>;
-    gemv(trans, a.rows(), a.columns(), number<T>(2, -1), a.data(), a.ld(), x.data(), incx, beta,
-         y.data(), incy);
-    return y;
-  };
-  EXPECT_TRUE(same<T>(result_by(layer::gemv), result_by(openblas::gemv)));
+  const T alpha = number<T>(2, -1);
+  strided_vector<T> y(results, incy, 3), expected = y;
+  // As in every BLAS, an empty A leaves y as it is.
+  for (int i = 0; i < results && depth > 0; ++i) {
+    expected[i] *= beta;
+    for (int l = 0; l < depth; ++l) {
+      const T element = *at(upper_case(trans), a.data(), a.ld(), i, l);
+      expected[i] += alpha * (upper_case(trans) == 'C' ? conjugate(element) : element) * x[l];
+    }
+    if (beta == T{0}) y[i] = not_a_number<T>;
+  }
+  layer::gemv(trans, a.rows(), a.columns(), alpha, a.data(), a.ld(), x.data(), incx, beta, y.data(),
+              incy);
+  EXPECT_TRUE(same<T>(y, expected));
 }
 
 template <class T>
@@ -71,7 +79,7 @@ void expect_exact_symv(char uplo, int n, int incx) {
 ZEB_TYPED_SUITE(level2, all_types);
 ZEB_TYPED_SUITE(real_level2, real_types);
 
-TYPED_TEST(level2, gemv_equals_one_plain_call) {
+TYPED_TEST(level2, gemv_is_exact_on_every_split) {
   using T = TypeParam;
   const block sizes[] = {{199, 300}, {200, 300}, {200, 5}, {1003, 41}, {250, 0}, {0, 250}};
   for (const auto& [results, depth] : sizes) {
@@ -82,6 +90,26 @@ TYPED_TEST(level2, gemv_equals_one_plain_call) {
       expect_exact_gemv(trans, results, depth, -1, -3, T{0});
     }
   }
+}
+
+TYPED_TEST(level2, gemv_reads_nothing_beyond_x) {
+  using T = TypeParam;
+  const std::size_t page = sysconf(_SC_PAGESIZE);
+  void* const pages = mmap(nullptr, 3 * page, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  ASSERT_NE(pages, MAP_FAILED);
+  const int n = page / sizeof(T);
+  T* const x = static_cast<T*>(pages) + n;
+  ASSERT_EQ(mprotect(x, page, PROT_READ | PROT_WRITE), 0);
+  std::fill_n(x, n, T{1});
+  for (int m = 1; m <= 8; ++m) {
+    for (const int incx : {1, -1}) {
+      const matrix<T> a(m, n, T{1});
+      matrix<T> y(m, 1);
+      layer::gemv('N', m, n, T{1}, a.data(), a.ld(), x, incx, T{0}, y.data(), 1);
+      EXPECT_TRUE(same(y, matrix<T>(m, 1, number<T>(n))));
+    }
+  }
+  munmap(pages, 3 * page);
 }
 
 TEST(gemv_split, follows_the_cores_and_ignores_the_override) {
