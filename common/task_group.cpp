@@ -37,6 +37,12 @@ void task_group::run_and_wait(const std::function<void(task_group&)>& root) noex
   });
 }
 
+void task_group::run_and_wait_on(int threads,
+                                 const std::function<void(task_group&)>& root) noexcept {
+  if (threads >= tbb::this_task_arena::max_concurrency()) return run_and_wait(root);
+  tbb::task_arena(threads).execute([&] { run_and_wait(root); });
+}
+
 void task_group::run(std::function<void()> task) noexcept {
   state_.start.publish();
   state_.tasks.run(state::member{state_, std::move(task)});

@@ -14,6 +14,9 @@ class task_group {
   /// Calls `root` on the calling thread and returns when every task of the group has finished.
   static void run_and_wait(const std::function<void(task_group&)>& root) noexcept;
 
+  /// The same with at most so many threads at work on the group.
+  static void run_and_wait_on(int threads, const std::function<void(task_group&)>& root) noexcept;
+
   /// Starts a task; for the root and for other tasks of the group.
   void run(std::function<void()> task) noexcept;
 

@@ -1,6 +1,7 @@
 /// The answers to the drivers' tuning queries, from one table.
 
 #include <algorithm>
+#include <climits>
 #include <string_view>
 
 #include "zeb_core/lapack/auxiliary.hpp"
@@ -28,9 +29,25 @@ int always(const question&) {
   return value;
 }
 
+int lu_stays_serial(const question& q) { return std::min(q.n1, q.n2) < 256; }
+
+int lu_block_size(const question& q) {
+  const int order = std::min(q.n1, q.n2);
+  return order < 1500 ? 48 : order < 5000 ? 96 : 192;
+}
+
+int lu_blocks_in_a_task(const question&) { return 1; }
+
+int cholesky_tile_size(const question& q) { return q.n1 < 256 ? 1 : q.n1 < 1000 ? 64 : 96; }
+
 // clang-format off
 constexpr tuning table[] = {
     // LU and Cholesky
+    {"GETRF", crossover, lu_stays_serial},
+    {"GETRF", block_size, lu_block_size},
+    {"GETRF", 17, lu_blocks_in_a_task},
+    {"GETRF", 18, always<INT_MAX>},
+    {"POTRF", block_size, cholesky_tile_size},
 
     // Triangular inverse and packed reductions
 

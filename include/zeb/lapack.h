@@ -3,4 +3,7 @@
 #pragma once
 
 #include "zeb/lapack/auxiliary.h"
+#include "zeb/lapack/compact.h"
+#include "zeb/lapack/getrf.h"
+#include "zeb/lapack/potrf.h"
 #include "zeb/lapack/qr.h"

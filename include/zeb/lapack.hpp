@@ -26,4 +26,8 @@ inline constexpr overloads<ZEB_UNITARY(zeb_lapack_, mlq)> unmlq;
 inline constexpr overloads<ZEB_UNITARY(zeb_lapack_, mql)> unmql;
 inline constexpr overloads<ZEB_UNITARY(zeb_lapack_, mrq)> unmrq;
 
+inline constexpr overloads<ZEB_ALL(zeb_lapack_, getrf)> getrf;
+inline constexpr overloads<ZEB_ALL(zeb_lapack_, getrfnpi)> getrfnpi;
+inline constexpr overloads<ZEB_ALL(zeb_lapack_, potrf)> potrf;
+
 }  // namespace zeb::layer

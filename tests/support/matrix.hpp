@@ -109,6 +109,25 @@ matrix<T> random_matrix(int rows, int columns, int seed = 1, int padding = 3) {
   return a;
 }
 
+/// Random, with a diagonal so large that elimination needs no interchanges.
+template <class T>
+matrix<T> dominant_matrix(int rows, int columns, int seed = 1) {
+  auto a = random_matrix<T>(rows, columns, seed);
+  for (int j = 0; j < std::min(rows, columns); ++j) a(j, j) += number<T>(2.0 * rows);
+  return a;
+}
+
+/// Random, Hermitian, positive definite and well conditioned.
+template <class T>
+matrix<T> positive_definite_matrix(int n, int seed = 1, int padding = 3) {
+  auto a = random_matrix<T>(n, n, seed, padding);
+  for (int j = 0; j < n; ++j) {
+    for (int i = 0; i < j; ++i) a(i, j) = conjugate(a(j, i));
+    a(j, j) = number<T>(std::real(a(j, j)) + 1 + 2.5 * std::sqrt(n));
+  }
+  return a;
+}
+
 /// Small integers: every order of summation gives the same result.
 template <class T>
 matrix<T> integer_matrix(int rows, int columns, int seed = 1, int bound = 3) {
