@@ -2,15 +2,18 @@
 
 #include "zeb_core/blas/kernel_interface.hpp"
 
+#include "core/blas/packed_gemm.hpp"
 #include "zeb_core/define.hpp"
 
 namespace zeb::core {
 namespace {
 
-/// The kernels take blocks of any shape; a padded depth starts every packed column on a cache line.
+/// Only packed operands have a shape of their own; the kernels take blocks of any shape.
 template <class T>
-void choose_blocking(const gemm_thread_map*, gemm_kernel_blocking* blocking) {
-  *blocking = {.granule = {8, 4, 64 / sizeof(T)}, .row_rounding = 8, .column_rounding = 4};
+void choose_blocking(const gemm_thread_map* map, gemm_kernel_blocking* blocking) {
+  constexpr gemm_kernel_blocking any_shape{
+      .granule = {1, 1, 1}, .row_rounding = 1, .column_rounding = 1};
+  *blocking = map->packs_operands ? packed_blocking<T> : any_shape;
 }
 
 template <class T>
@@ -19,6 +22,9 @@ void choose_functions(const gemm_call_record*, const gemm_operand_desc*, const g
                       gemm_kernel_info* info) {
   *info = {};
   info->blocking = blocking;
+  if constexpr (!is_complex<T>) {
+    if (blocking.packs_operands) choose_packed_functions<T>(*info);
+  }
 }
 
 }  // namespace

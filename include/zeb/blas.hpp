@@ -32,4 +32,10 @@ inline constexpr overloads<ZEB_REAL(zeb_blas_, syr2k), ZEB_COMPLEX(zeb_blas_, he
 inline constexpr overloads<ZEB_ALL(zeb_blas_, trmm)> trmm;
 inline constexpr overloads<ZEB_ALL(zeb_blas_, trsm)> trsm;
 
+inline constexpr overloads<ZEB_REAL(zeb_blas_, gemm_pack)> gemm_pack;
+inline constexpr overloads<ZEB_REAL(zeb_blas_, gemm_compute)> gemm_compute;
+inline constexpr overloads<zeb_blas_gemm_s16s16s32, zeb_blas_gemm_s8u8s32> integer_gemm;
+inline constexpr overloads<zeb_blas_gemm_s16s16s32_compute, zeb_blas_gemm_s8u8s32_compute>
+    integer_gemm_compute;
+
 }  // namespace zeb::layer

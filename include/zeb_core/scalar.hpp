@@ -12,7 +12,7 @@ template <class T>
 using real_t = decltype(std::real(T{}));
 
 template <class T>
-inline constexpr bool is_complex = !std::is_same_v<T, real_t<T>>;
+inline constexpr bool is_complex = !std::is_arithmetic_v<T>;
 
 /// The number of reals in an element.
 template <class T>

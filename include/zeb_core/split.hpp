@@ -47,6 +47,16 @@ constexpr share balanced_share(int index, int shares, int total) {
   return {index * size + std::min(index, longer), size + (index < longer)};
 }
 
+/// Calls body(share) for the consecutive blocks of `size` that cover `length`.
+template <class Body>
+void for_each_block(int length, int size, Body body) {
+  for (int first = 0; first < length;) {
+    const share block{first, std::min(size, length - first)};
+    body(block);
+    first = block.end();
+  }
+}
+
 namespace core {
 
 /// The core's own split, which stored factors rely on.

@@ -31,7 +31,7 @@ inline constexpr T not_a_number = number<T>(NAN, NAN);
 template <class T>
 class matrix {
  public:
-  static constexpr T mark = number<T>(-77, 55);
+  static constexpr T mark = number<T>(std::is_unsigned_v<T> ? 77 : -77, 55);
 
   matrix(int rows, int columns, T value = T{}, int padding = 3)
       : rows_(rows),

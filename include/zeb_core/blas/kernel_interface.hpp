@@ -169,6 +169,7 @@ struct gemm_extents {
 struct gemm_thread_map {
   int processor = zeb_serv_cpu_detect();
   bool tqw_processor = false;  ///< What zeb_serv_cpuistqw says, where the driver asks.
+  bool packs_operands = false;
   int part = 0;
   int threads = 0;
   int parts = 0;
