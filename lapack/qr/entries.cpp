@@ -36,6 +36,13 @@ void geqlf_pf(int m, int n, T* a, int lda, T* tau, T* t, const int* ldt, T* work
   core::geqlf_pf(m, n, a, lda, tau, t, ldt, work, lwork, &info);
 }
 
+/// An array of reals does not tell the element type, so the core's routine is named.
+template <auto routine, class R>
+void geqrf_compact(int layout, int m, int n, R* a, int lda, R* tau, R* work, int lwork, int* info,
+                   int format, int nm) {
+  routine(&layout, &m, &n, a, &lda, tau, work, &lwork, info, &format, &nm);
+}
+
 }  // namespace
 }  // namespace zeb::lapack
 
@@ -43,6 +50,11 @@ void geqlf_pf(int m, int n, T* a, int lda, T* tau, T* t, const int* ldt, T* work
   ZEB_DEFINE(zeb_lapack_##p##gelqf_pf, 10, zeb::lapack::gelqf_pf<T>) \
   ZEB_DEFINE(zeb_lapack_##p##geqlf_pf, 10, zeb::lapack::geqlf_pf<T>)
 ZEB_FOR_ALL_TYPES(ZEB_EXPORT_PANEL_ENTRIES)
+
+#define ZEB_EXPORT_COMPACT_ENTRY(p, T, R)       \
+  ZEB_DEFINE(zeb_lapack_##p##geqrf_compact, 11, \
+             zeb::lapack::geqrf_compact<zeb_lapack_ps_##p##geqrf_compact_ps, R>)
+ZEB_FOR_ALL_TYPES(ZEB_EXPORT_COMPACT_ENTRY)
 
 #define ZEB_EXPORT_SERIAL_GENERATION(stem, T)                    \
   ZEB_DEFINE(zeb_lapack_##stem##glq, 9, zeb_lapack_x##stem##glq) \

@@ -7,6 +7,7 @@
 /// arguments are checked only where the call ends in a serial routine of the core.
 #pragma once
 
+#include "zeb/blas/compact.h"
 #include "zeb/types.h"
 
 /// zeb_lapack_?geqrf: A = Q R, with A m x n. R replaces the upper trapezoid and the vectors lie
@@ -75,3 +76,12 @@ ZEB_DECLARE_REAL(ZEB_UNMQR, zeb_lapack_, ormql)
 ZEB_DECLARE_COMPLEX(ZEB_UNMQR, zeb_lapack_, unmql)
 ZEB_DECLARE_REAL(ZEB_UNMQR, zeb_lapack_, ormrq)
 ZEB_DECLARE_COMPLEX(ZEB_UNMQR, zeb_lapack_, unmrq)
+
+/// zeb_lapack_?geqrf_compact: ?geqrf for each of nm matrices in the compact format, on the calling
+/// thread and with its integers by value. `tau` is compact too: a vector of min(m, n) elements for
+/// each pack. It needs no workspace, so a query stores 1 in work[0]. info becomes 0.
+#define ZEB_GEQRF_COMPACT_WITH(name, Integer, R)                                      \
+  void name(Integer layout, Integer m, Integer n, R* a, Integer lda, R* tau, R* work, \
+            Integer lwork, int* info, Integer format, Integer nm)
+#define ZEB_GEQRF_COMPACT(name, T, R) ZEB_GEQRF_COMPACT_WITH(name, int, R)
+ZEB_DECLARE_ALL(ZEB_GEQRF_COMPACT, zeb_lapack_, geqrf_compact)

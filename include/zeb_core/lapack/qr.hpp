@@ -42,6 +42,10 @@ ZEB_DECLARE_ALL(ZEB_LAQRF, zeb_lapack_, laqrf)
             const R* thresh)
 ZEB_DECLARE_ALL(ZEB_SERIAL_GEQRF_PF, zeb_lapack_x, geqrf_pf)
 
+/// zeb_lapack_ps_?geqrf_compact_ps: the layer's ?geqrf_compact, with the integers by address.
+#define ZEB_GEQRF_COMPACT_PS(name, T, R) ZEB_GEQRF_COMPACT_WITH(name, const int*, R)
+ZEB_DECLARE_ALL(ZEB_GEQRF_COMPACT_PS, zeb_lapack_ps_, geqrf_compact_ps)
+
 // The next four make a reflector from one pass over a panel. That pass multiplies x, the part of
 // the current column below the diagonal, with every column.
 
