@@ -3,6 +3,7 @@
 #include "zeb_core/blas/kernel_interface.hpp"
 
 #include "core/blas/packed_gemm.hpp"
+#include "core/blas/rank_update_kernels.hpp"
 #include "zeb_core/define.hpp"
 
 namespace zeb::core {
@@ -25,6 +26,7 @@ void choose_functions(const gemm_call_record*, const gemm_operand_desc*, const g
   if constexpr (!is_complex<T>) {
     if (blocking.packs_operands) choose_packed_functions<T>(*info);
   }
+  choose_rank_update_functions<T>(*info);
 }
 
 }  // namespace

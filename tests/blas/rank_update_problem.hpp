@@ -1,6 +1,9 @@
 /// A rank-k or rank-2k update on small integers, with what one plain BLAS call makes of it.
 #pragma once
 
+#include <string>
+#include <vector>
+
 #include "core/openblas.hpp"
 #include "tests/support/test.hpp"
 #include "zeb/blas.hpp"

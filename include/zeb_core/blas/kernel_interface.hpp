@@ -132,6 +132,14 @@ enum class operation_kind {
   hermitian_rank_2k,
 };
 
+constexpr bool is_hermitian(operation_kind kind) {
+  return kind == operation_kind::hermitian_rank_k || kind == operation_kind::hermitian_rank_2k;
+}
+
+constexpr bool is_rank_2k(operation_kind kind) {
+  return kind == operation_kind::symmetric_rank_2k || kind == operation_kind::hermitian_rank_2k;
+}
+
 constexpr operation_code operation_code_of(char trans) {
   using enum operation_code;
   if (trans == no_option) return absent;
@@ -142,6 +150,11 @@ constexpr triangle_code triangle_code_of(char uplo) {
   using enum triangle_code;
   if (uplo == no_option) return absent;
   return uplo == 'U' ? upper : uplo == 'L' ? lower : other;
+}
+
+/// The option for a BLAS routine; whatever is not the lower triangle is the upper one.
+constexpr char triangle_option(triangle_code uplo) {
+  return uplo == triangle_code::lower ? 'L' : 'U';
 }
 
 /// What is to be computed: C := alpha op(A) op(B) + beta C, on all of C or on one triangle.
@@ -165,6 +178,11 @@ struct gemm_extents {
   bool operator==(const gemm_extents&) const = default;
 };
 
+struct gemm_kernel_info;
+namespace blas {
+struct spin_barrier;
+}
+
 /// The processor, and the place of the calling thread among those that share a product.
 struct gemm_thread_map {
   int processor = zeb_serv_cpu_detect();
@@ -177,6 +195,14 @@ struct gemm_thread_map {
   // Written by the planner of a packed product.
   gemm_extents grid{};
   gemm_extents part_extents{};
+
+  /// Offered by a rank update: computes one whole product when it is called for every part, on
+  /// threads that all run at once and share the slot and the barrier below. This core never does.
+  void (*sync_body)(const gemm_call_record& call, const gemm_operand_desc& a,
+                    const gemm_operand_desc& b, const gemm_operand_desc& c,
+                    const gemm_thread_map& map, const gemm_kernel_info& info) = nullptr;
+  void** sync_scratch = nullptr;
+  blas::spin_barrier* sync_barrier = nullptr;
 };
 
 /// The multiples in which the kernels want their blocks; all positive.
@@ -199,6 +225,17 @@ struct gemm_kernel_info {
   /// C := alpha A B + beta C for blocks that a pack function has made. May go parallel.
   void (*block_product)(gemm_scalar alpha, const gemm_operand_desc& a, const gemm_operand_desc& b,
                         gemm_scalar beta, const gemm_operand_desc& c);
+
+  /// For a rank update: C := alpha A B + beta C on those elements of a block that lie in the call's
+  /// triangle, whose diagonal runs through (i, i + diagonal_offset). That is one product also for
+  /// the rank-2k kinds. Non-zero if it declines; the caller then cuts the block for `block`.
+  int (*entry)(const gemm_call_record& call, const gemm_operand_desc& a, const gemm_operand_desc& b,
+               const gemm_operand_desc& c, int& diagonal_offset, const gemm_kernel_info& info);
+
+  /// The general kind: C := alpha A B + beta C. Any other kind: that whole update, with both
+  /// products if it has two, on the triangle of a square.
+  void (*block)(const gemm_call_record& call, const gemm_operand_desc& a,
+                const gemm_operand_desc& b, const gemm_operand_desc& c);
 
   gemm_kernel_blocking blocking;
 };
