@@ -52,15 +52,27 @@ constexpr tuning table[] = {
     // Triangular inverse and packed reductions
 
     // QR and the use of its Q
+    // For tall matrices and wide complex ones; "B" asks for a workspace factor. 16 takes a third
+    // less time than 32 at 5000 x 200, and a quarter more at 10000 x 1500. Up to 32 columns go to
+    // one serial call, since the driver would factor them unblocked.
     {"GEQRF", block_size, [](const question& q) {
        if (q.options[0] == 'B') return 1;
-       return q.n2 > 32 && q.n1 > q.n2 ? 16 : 32;
+       return q.n1 > q.n2 && q.n2 > 32 && q.n2 < 1000 ? 16 : 32;
      }},
-    {"GEQRF", crossover, always<0>},
+    // The graph draws level with one serial call where m n k is about three million.
+    {"GEQRF", crossover, [](const question& q) {
+       return 3'000'000 / std::max(1, q.n1) / std::max(1, q.n2);
+     }},
+    // 32 is best up to order 1000, and 48 a twentieth better at 2000. An answer of k or more would
+    // send the driver to its unblocked routine.
     {"ORMQR UNMQR ORMLQ UNMLQ ORMQL UNMQL ORMRQ UNMRQ", block_size, [](const question& q) {
-       return q.n3 >= 500 ? 64 : std::clamp((q.n3 + 1) / 2, 1, 32);
+       return q.n3 >= 1500 ? 48 : std::clamp(q.n3 - q.n3 / 2, 1, 32);
      }},
-    {"ORGQR UNGQR", block_size, always<32>},
+    // Each block costs two regions: 48 is a twentieth better than 32 at orders 1000 and 2000. Two
+    // blocks are nearly twice as fast as none at 20000 x 30.
+    {"ORGQR UNGQR", block_size, [](const question& q) {
+       return q.n3 >= 500 ? 48 : std::clamp(q.n3 - q.n3 / 2, 1, 32);
+     }},
 
     // Tall-skinny QR
 

@@ -11,6 +11,7 @@
 #include "tests/support/tuning.hpp"
 #include "zeb_core/scratch.hpp"
 
+ZEB_OPENBLAS_ALL(ZEB_LARFB, larfb)
 ZEB_OPENBLAS_REAL_AND_COMPLEX(ZEB_UNM2R, orm2r, unm2r)
 ZEB_OPENBLAS_REAL_AND_COMPLEX(ZEB_UNM2R, orml2, unml2)
 ZEB_OPENBLAS_REAL_AND_COMPLEX(ZEB_UNM2R, orm2l, unm2l)
@@ -171,6 +172,37 @@ TYPED_TEST(apply_q, answers_a_query_in_the_real_part) {
       const T expected = number<T>(of.backward || of.rowwise ? for_the_others : for_qr, 5);
       EXPECT_EQ(answer_to_query(of, 'L', 1000, n, k), expected);
       EXPECT_EQ(answer_to_query(of, 'R', n, 1000, k), expected);
+    }
+  }
+}
+
+/// The core's block reflector of all k reflectors, against LAPACK's.
+template <class T>
+void expect_block_product(const kind<T>& of, char side, char trans, sizes size) {
+  const auto [nq, nw, k] = size;
+  SCOPED_TRACE(describe(of.name, side, trans, nq, nw, k));
+  const char direct = of.backward ? 'B' : 'F', storev = of.rowwise ? 'R' : 'C';
+  const auto f = reflectors(of, nq, k);
+  const auto apply = [&, nq = nq, nw = nw, k = k](const auto& larft, const auto& larfb) {
+    auto c = side == 'L' ? random_matrix<T>(nq, nw, 2) : random_matrix<T>(nw, nq, 2);
+    matrix<T> t(k, k, not_a_number<T>), work(nw, k, not_a_number<T>);
+    larft(direct, storev, nq, k, f.a.data(), f.a.ld(), f.tau.data(), t.data(), t.ld());
+    larfb(side, trans, direct, storev, c.rows(), c.columns(), k, f.a.data(), f.a.ld(), t.data(),
+          t.ld(), c.data(), c.ld(), work.data(), work.ld());
+    EXPECT_TRUE(t.frame_intact() && work.frame_intact());
+    return c;
+  };
+  EXPECT_TRUE(close(apply(core::larft, core::larfb), apply(openblas::larft, openblas::larfb), 20));
+}
+
+TYPED_TEST(apply_q, cuts_a_large_block_product_among_threads_and_into_stretches) {
+  using T = TypeParam;
+  const thread_override threads(3);
+  for (const kind<T>& of : kinds<T>) {
+    for (const sizes size : {sizes{1100, 130, 32}, {150, 70, 60}}) {
+      for (const char side : {'L', 'R'}) {
+        for (const char trans : {'N', adjoint<T>}) expect_block_product(of, side, trans, size);
+      }
     }
   }
 }

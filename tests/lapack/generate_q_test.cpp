@@ -1,8 +1,11 @@
 #include <array>
+#include <utility>
+#include <vector>
 
 #include "tests/lapack/householder.hpp"
 #include "tests/support/core_watch.hpp"
 #include "tests/support/tuning.hpp"
+#include "tests/support/wide_spaced.hpp"
 
 namespace zeb::test {
 namespace {
@@ -102,6 +105,23 @@ TYPED_TEST(generate_q, of_the_other_factorizations_gives_back_the_matrix) {
   EXPECT_TRUE(close(product('N', lq.second, 'N', lq.first), a, 20));
   EXPECT_TRUE(close(product('N', ql.first, 'N', ql.second), a, 20));
   EXPECT_TRUE(close(product('N', rq.second, 'N', rq.first), a, 20));
+}
+
+TEST(householder_routines, reach_elements_beyond_32_bits) {
+  const int n = 180;
+  const auto original = random_matrix<float>(n, n);
+  on_each_thread_count([&] {
+    wide_spaced a(original), c(original);
+    std::vector<float> tau(n), work(n);
+    int info;
+    layer::geqrf(n, n, a.data(), a.ld(), tau.data(), work.data(), n, &info);
+    const auto r = triangle_of('U', a.gathered());
+    layer::unmqr('L', 'T', n, n, n, a.data(), a.ld(), tau.data(), c.data(), c.ld(), work.data(), n,
+                 &info);
+    EXPECT_TRUE(close(c.gathered(), r, 20));
+    layer::ungqr(n, n, n, a.data(), a.ld(), tau.data(), work.data(), n, &info);
+    EXPECT_TRUE(close(product('N', a.gathered(), 'N', r), original, 20));
+  });
 }
 
 }  // namespace

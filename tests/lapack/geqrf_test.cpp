@@ -7,6 +7,7 @@
 #include "tests/lapack/householder.hpp"
 #include "tests/support/core_watch.hpp"
 #include "tests/support/tuning.hpp"
+#include "zeb/threader.h"
 
 namespace {
 
@@ -198,6 +199,14 @@ TEST(geqrf_paths, end_in_the_same_factors_whatever_memory_is_refused) {
     EXPECT_GT(refusing_each_request(check), 0);
     check(core_watch(core_watch::all));
   }
+}
+
+TEST(geqrf_paths, may_be_taken_from_inside_a_parallel_loop) {
+  const tuned answers({.block_size = 8, .crossover = 0});
+  zeb_vsl_serv_threader_sections(4, nullptr, [](int index, int, int, void*) {
+    const auto a = random_matrix<double>(1000, 170, index);
+    expect_same_factors(factored(layer::geqrf, a), factored(openblas::geqrf, a));
+  });
 }
 
 ZEB_TYPED_SUITE(gelqf, all_types);

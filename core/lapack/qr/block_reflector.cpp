@@ -8,6 +8,7 @@
 #include "zeb_core/define.hpp"
 #include "zeb_core/lapack/auxiliary.hpp"
 #include "zeb_core/lapack/qr.hpp"
+#include "zeb_core/scratch.hpp"
 #include "zeb_core/split.hpp"
 #include "zeb_core/trans.hpp"
 
@@ -78,6 +79,15 @@ void form_triangle(char direct, char storev, int n, int k, const T* stored, int 
   }
 }
 
+// OpenBLAS multiplies without packing its operands where W has at most this many elements and the
+// product at most this many terms. Slices and stretches cut to fit were measured a tenth to a fifth
+// faster.
+constexpr int unpacked_area = 1200, unpacked_volume = 1'000'000;
+
+/// Slices and stretches are whole vector registers long.
+constexpr int granule = 8;
+constexpr int round_down(int count) { return count / granule * granule; }
+
 /// The product of op(H) with a slice of C: `width` columns from the left, or rows from the right.
 /// Both are told as C := C - C V op(T) V', the left one with C' in the place of C.
 template <class T>
@@ -97,28 +107,44 @@ struct slice_product {
     trmm('R', uplo, trans, diag, width, v.k, T{1}, triangle, ld, w, ldw);
   }
 
+  /// The rectangle of V is taken in stretches of this many rows.
+  int stretch() const {
+    if (elements(width, v.k) > unpacked_area) return v.length;
+    return round_down(unpacked_volume / (width * v.k));
+  }
+  int stretches() const { return blocks_for(v.rectangle().count, stretch()); }
+
+  share rows_of_stretch(int index) const {
+    const share rows = nth_block(index, stretch(), v.rectangle().count);
+    return {v.rectangle().first + rows.first, rows.count};
+  }
+
   /// W := C V.
   void project() const {
-    const share rest = v.rectangle();
     if (left) {
       omatcopy('C', 'C', v.k, width, T{1}, c_at(v.triangle()), ldc, w, ldw);
     } else {
       lacpy('A', width, v.k, c_at(v.triangle()), ldc, w, ldw);
     }
     w_times_triangle(v.uplo_of_v(), v.plain(), 'U', v.address_of(v.triangle()), v.ldv);
-    gemm(left ? adjoint<T> : 'N', v.plain(), width, v.k, rest.count, T{1}, c_at(rest), ldc,
-         v.address_of(rest), v.ldv, T{1}, w, ldw);
+    for (int index = 0; index < stretches(); ++index) {
+      const share rows = rows_of_stretch(index);
+      gemm(left ? adjoint<T> : 'N', v.plain(), width, v.k, rows.count, T{1}, c_at(rows), ldc,
+           v.address_of(rows), v.ldv, T{1}, w, ldw);
+    }
   }
 
-  /// C := C - W V'.
+  /// C := C - W V', beginning with the stretch that is still in the cache.
   void subtract() const {
-    const share rest = v.rectangle();
-    if (left) {
-      gemm(v.plain(), adjoint<T>, rest.count, width, v.k, T{-1}, v.address_of(rest), v.ldv, w, ldw,
-           T{1}, c_at(rest), ldc);
-    } else {
-      gemm('N', v.adjoined(), width, rest.count, v.k, T{-1}, w, ldw, v.address_of(rest), v.ldv,
-           T{1}, c_at(rest), ldc);
+    for (int index = stretches() - 1; index >= 0; --index) {
+      const share rows = rows_of_stretch(index);
+      if (left) {
+        gemm(v.plain(), adjoint<T>, rows.count, width, v.k, T{-1}, v.address_of(rows), v.ldv, w,
+             ldw, T{1}, c_at(rows), ldc);
+      } else {
+        gemm('N', v.adjoined(), width, rows.count, v.k, T{-1}, w, ldw, v.address_of(rows), v.ldv,
+             T{1}, c_at(rows), ldc);
+      }
     }
     w_times_triangle(v.uplo_of_v(), v.adjoined(), 'U', v.address_of(v.triangle()), v.ldv);
     for (int j = 0; j < (left ? width : v.k); ++j) {
@@ -132,14 +158,17 @@ struct slice_product {
   }
 };
 
-constexpr int slice_multiple = 8;
-
-/// As many slices as get enough work to be worth a thread.
-int slices_for(int length, int width, int k) {
-  constexpr double least_products = 150'000;
-  const double worth =
-      std::min<double>(width / slice_multiple, 1.0 * length * width * k / least_products);
+/// As many threads as get enough work.
+int threads_for(int length, int width, int k) {
+  constexpr double least_terms = 150'000;
+  const double worth = std::min<double>(width / granule, 1.0 * length * width * k / least_terms);
   return worth < 2 ? 1 : static_cast<int>(std::min<double>(worth, zeb_serv_get_max_threads()));
+}
+
+/// A wide block would leave slivers; it repays the packing, and takes its part of C whole.
+int slice_width(int k, int width) {
+  const int fitting = round_down(unpacked_area / k);
+  return fitting >= 3 * granule ? fitting : width;
 }
 
 template <class T>
@@ -148,19 +177,24 @@ void apply_block(char side, char trans, char direct, char storev, int m, int n, 
                  int ldwork) {
   if (m <= 0 || n <= 0 || k <= 0) return;
   const bool left = side == 'L';
-  const int length = left ? m : n, width = left ? n : m;
+  const int length = left ? m : n, width = left ? n : m, step = slice_width(k, width);
   const vectors<T> v{direct != 'F', storev != 'C', length, k, stored, ldv};
-  const auto multiply = [&](share slice) {
-    T* const part = at(left ? 'T' : 'N', c, ldc, slice.first, 0);
-    const slice_product<T> product{v, left, slice.count, part, ldc, work + slice.first, ldwork};
-    product.project();
-    product.w_times_triangle(v.uplo_of_t(), left != (trans == 'N') ? 'N' : adjoint<T>, 'N', t, ldt);
-    product.subtract();
+  const char trans_of_t = left != (trans == 'N') ? 'N' : adjoint<T>;
+
+  const auto multiply = [&](share part) {
+    for (int index = 0; index < blocks_for(part.count, step); ++index) {
+      const share slice = nth_block(index, step, part.count);
+      T* const corner = at(left ? 'T' : 'N', c, ldc, part.first + slice.first, 0);
+      const slice_product<T> product{v, left, slice.count, corner, ldc, work + part.first, ldwork};
+      product.project();
+      product.w_times_triangle(v.uplo_of_t(), trans_of_t, 'N', t, ldt);
+      product.subtract();
+    }
   };
-  const int slices = slices_for(length, width, k);
-  if (slices == 1) return multiply({0, width});
-  run_sections(slices, [&](int index, int sections) {
-    multiply(divbythreadsnb(index, sections, width, slice_multiple));
+  const int threads = threads_for(length, width, k);
+  if (threads == 1) return multiply({0, width});
+  run_sections(threads, [&](int index, int sections) {
+    multiply(divbythreadsnb(index, sections, width, granule));
   });
 }
 

@@ -22,7 +22,8 @@ ZEB_OPENBLAS_ALL(ZEB_GEQRF, gelqf)
 namespace zeb::core {
 namespace {
 
-constexpr int leaf_width = 8;
+/// Measured: leaves of 8 columns, which leave the second cache sooner, cost tall matrices a tenth.
+constexpr int leaf_width = 4;
 constexpr int panel_width = 32;
 
 /// Factors n <= min(m, leaf_width) columns, each from one pass of products that also yields its
