@@ -87,8 +87,10 @@ void multiply_panels(integer_product<A>& product, share rows, share columns, boo
   });
 }
 
-/// A block of C that needs scaling is summed on the stack, in a tile of at most this edge.
+/// A block that needs scaling is first summed in a tile on the stack. If the old C is not needed,
+/// it is summed in place instead, and may be large enough for the core to share among threads.
 constexpr int tile_edge = 144;
+constexpr int in_place_edge = 8 * tile_edge;
 
 /// Where the sums of these lines are once all panels are multiplied. For an operand that is packed
 /// on the way they gather in `room`, but only if the other operand's offset needs them.
@@ -103,18 +105,23 @@ const std::int32_t* line_sums(integer_product<A>& product, gemm_side side, share
 
 /// Sums the whole depth before it rounds, so that the result does not depend on the panels.
 template <class A>
-void compute_scaled_tile(integer_product<A>& product, const integer_scaling& scaling, share rows,
-                         share columns) {
-  std::int32_t tile[tile_edge * tile_edge], room[tile_edge];
+void compute_scaled_block(integer_product<A>& product, const integer_scaling& scaling, share rows,
+                          share columns) {
+  std::int32_t tile[tile_edge * tile_edge], room[in_place_edge];
+  const gemm_int_operand_desc c = product.c_block(rows, columns);
+  const gemm_int_operand_desc target{
+      scaling.beta == 0 ? gemm_operand_desc{c}
+                        : describe_operand(no_option, c.rows, c.columns, tile, c.rows)};
   const block_sums sums{
-      .products = tile,
-      .ld = rows.count,
+      .products = target.at<std::int32_t>(0, 0),
+      .ld = target.ld,
       .rows_of_a = line_sums(product, gemm_side::a, rows, scaling.bo, room),
       .columns_of_b = line_sums(product, gemm_side::b, columns, scaling.ao, room)};
-  if (scaling.depth == 0) std::fill_n(tile, rows.count * columns.count, 0);
-  multiply_panels(product, rows, columns, false,
-                  {describe_operand(no_option, rows.count, columns.count, tile, sums.ld)});
-  finish_block(scaling, sums, product.c_block(rows, columns));
+  if (scaling.depth == 0) {
+    for (int j = 0; j < c.columns; ++j) std::fill_n(target.at<std::int32_t>(0, j), c.rows, 0);
+  }
+  multiply_panels(product, rows, columns, false, target);
+  finish_block(scaling, sums, c);
 }
 
 template <class A>
@@ -132,12 +139,13 @@ void compute_blocks(integer_product<A>& product) {
       multiply_panels(product, rows, columns, scaling.beta == 1, product.c_block(rows, columns));
     });
   } else {
+    const int edge = scaling.beta == 0 ? in_place_edge : tile_edge;
     // A packed block may begin at any multiple of its granule.
     const gemm_extents granule = product.info().blocking.granule;
-    block.rows = std::min(block.rows, tile_edge - tile_edge % granule.rows);
-    block.columns = std::min(block.columns, tile_edge - tile_edge % granule.columns);
+    block.rows = std::min(block.rows, edge - edge % granule.rows);
+    block.columns = std::min(block.columns, edge - edge % granule.columns);
     product.for_each_c_block(block, [&](share rows, share columns) {
-      compute_scaled_tile(product, scaling, rows, columns);
+      compute_scaled_block(product, scaling, rows, columns);
     });
   }
 }

@@ -109,7 +109,8 @@ void multiply_by_tiles(line_view<A> a, line_view<B> b, gemm_extents sizes, Finis
     }
   };
   const int threads = threads_for(sizes, tiles);
-  threads == 1 ? claim_tiles(0, 1) : run_sections(threads, claim_tiles);
+  if (threads == 1) return claim_tiles(0, 1);
+  run_sections(threads, claim_tiles);
 }
 
 template <class A, class B>

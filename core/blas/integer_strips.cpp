@@ -82,57 +82,68 @@ packed_corner transpose_cells(line_view<E> source, int lines, int depth, E* stri
   return corner;
 }
 
-/// For processors whose only such instruction multiplies pairs of 16 bits: `Pairs` wraps it.
-template <class Pairs, int lane_count>
-struct by_pairs {
-  static constexpr int lanes = lane_count, row_vectors = 2, columns = 4;
+/// The instruction sets. Each has the shape of the sums that fit its registers, repeats a cell in
+/// every lane, and adds the products of pairs of 16 bits to each lane of a sum.
+struct baseline_method {
+  static constexpr int lanes = 4, row_vectors = 2, columns = 4;
   using cells = vector_of<std::uint32_t, lanes>;
 
-  /// Bytes are widened in two halves; the instruction for bytes would saturate at 16 bits.
-  template <class A>
-  static void add_products(cells& sum, const cells& a, const cells& b) {
-    if constexpr (sizeof(A) == 2) {
-      Pairs::add(sum, a, b);
-    } else {
-      using signed_halves = vector_of<std::int16_t, 2 * lanes>;
-      using unsigned_halves = vector_of<std::uint16_t, 2 * lanes>;
-      const auto even_a = signed_halves(unsigned_halves(a) << 8) >> 8;
-      Pairs::add(sum, cells(even_a), cells(unsigned_halves(b) & 0xff));
-      Pairs::add(sum, cells(signed_halves(a) >> 8), cells(unsigned_halves(b) >> 8));
-    }
-  }
-};
+  static void repeat(cells& all, int cell) { all = cells(_mm_set1_epi32(cell)); }
 
-struct baseline_pairs {
-  using cells = vector_of<std::uint32_t, 4>;
-
-  static void add(cells& sum, const cells& a, const cells& b) {
+  static void add_pairs(cells& sum, const cells& a, const cells& b) {
     sum += cells(_mm_madd_epi16(__m128i(a), __m128i(b)));
   }
 };
 
-struct avx2_pairs {
-  using cells = vector_of<std::uint32_t, 8>;
+struct avx2_method {
+  static constexpr int lanes = 8, row_vectors = 2, columns = 4;
+  using cells = vector_of<std::uint32_t, lanes>;
 
-  [[gnu::target("avx2")]] static void add(cells& sum, const cells& a, const cells& b) {
+  [[gnu::target("avx2")]] static void repeat(cells& all, int cell) {
+    all = cells(_mm256_set1_epi32(cell));
+  }
+
+  [[gnu::target("avx2")]] static void add_pairs(cells& sum, const cells& a, const cells& b) {
     sum += cells(_mm256_madd_epi16(__m256i(a), __m256i(b)));
   }
 };
 
-struct by_dot_products {
+struct vnni_method {
   static constexpr int lanes = 16, row_vectors = 3, columns = 8;
   using cells = vector_of<std::uint32_t, lanes>;
 
-  template <class A>
-  [[gnu::target("avx512f,avx512vnni")]] static void add_products(cells& sum, const cells& a,
-                                                                 const cells& b) {
-    if constexpr (sizeof(A) == 2) {
-      sum = cells(_mm512_dpwssd_epi32(__m512i(sum), __m512i(a), __m512i(b)));
-    } else {
-      sum = cells(_mm512_dpbusd_epi32(__m512i(sum), __m512i(b), __m512i(a)));
-    }
+  [[gnu::target("avx512vnni")]] static void repeat(cells& all, int cell) {
+    all = cells(_mm512_set1_epi32(cell));
+  }
+
+  [[gnu::target("avx512vnni")]] static void add_pairs(cells& sum, const cells& a, const cells& b) {
+    sum = cells(_mm512_dpwssd_epi32(__m512i(sum), __m512i(a), __m512i(b)));
+  }
+
+  /// The same for four signed bytes of a and four unsigned ones of b.
+  [[gnu::target("avx512vnni")]] static void add_bytes(cells& sum, const cells& a, const cells& b) {
+    sum = cells(_mm512_dpbusd_epi32(__m512i(sum), __m512i(b), __m512i(a)));
   }
 };
+
+/// Adds the product of two cells in every lane.
+template <class Method, class A>
+void add_products(typename Method::cells& sum, const typename Method::cells& a,
+                  const typename Method::cells& b) {
+  if constexpr (sizeof(A) == 2) {
+    Method::add_pairs(sum, a, b);
+  } else if constexpr (std::is_same_v<Method, vnni_method>) {
+    Method::add_bytes(sum, a, b);
+  } else {
+    // The older instruction for bytes saturates at 16 bits; so even and odd bytes are widened.
+    using cells = typename Method::cells;
+    using signed_halves = vector_of<std::int16_t, 2 * Method::lanes>;
+    using unsigned_halves = vector_of<std::uint16_t, 2 * Method::lanes>;
+    const auto even_a = signed_halves(unsigned_halves(a) << 8) >> 8;
+    Method::add_pairs(sum, cells(even_a), cells(unsigned_halves(b) & 0xff));
+    Method::add_pairs(sum, cells(signed_halves(a) >> 8), cells(unsigned_halves(b) >> 8));
+  }
+}
 
 /// As much of a strip product as fits the registers.
 template <class Method, class A>
@@ -145,12 +156,13 @@ void multiply_in_registers(int cell_count, const std::byte* a, const std::byte* 
     const std::ptrdiff_t place = std::ptrdiff_t{cell} * strip_lines * cell_bytes;
 #pragma GCC unroll 8
     for (int j = 0; j < columns; ++j) {
-      std::uint32_t b_cell;
+      int b_cell;
       std::memcpy(&b_cell, b + place + j * cell_bytes, cell_bytes);
+      cells b_cells;
+      Method::repeat(b_cells, b_cell);
 #pragma GCC unroll 3
       for (int v = 0; v < row_vectors; ++v) {
-        Method::template add_products<A>(held[j][v], reinterpret_cast<const cells*>(a + place)[v],
-                                         cells{} + b_cell);
+        add_products<Method, A>(held[j][v], reinterpret_cast<const cells*>(a + place)[v], b_cells);
       }
     }
   }
@@ -177,13 +189,12 @@ template <class Method, class A>
 
 template <class A, class... Arguments>
 [[gnu::target("avx2"), gnu::flatten]] void multiply_with_avx2(Arguments... arguments) {
-  multiply_strips<by_pairs<avx2_pairs, 8>, A>(arguments...);
+  multiply_strips<avx2_method, A>(arguments...);
 }
 
 template <class A, class... Arguments>
-[[gnu::target("avx512f,avx512vnni"), gnu::flatten]] void multiply_with_vnni(
-    Arguments... arguments) {
-  multiply_strips<by_dot_products, A>(arguments...);
+[[gnu::target("avx512vnni"), gnu::flatten]] void multiply_with_vnni(Arguments... arguments) {
+  multiply_strips<vnni_method, A>(arguments...);
 }
 
 template <class E>
@@ -228,7 +239,7 @@ strip_product_fn choose_strip_product() {
   const int processor = zeb_serv_cpu_detect();
   if (processor == avx512 && __builtin_cpu_supports("avx512vnni")) return multiply_with_vnni<A>;
   if (processor == avx512 || processor == avx2) return multiply_with_avx2<A>;
-  return multiply_strips<by_pairs<baseline_pairs, 4>, A>;
+  return multiply_strips<baseline_method, A>;
 }
 
 #define ZEB_INSTANTIATE_FOR_ELEMENT(E)                  \
