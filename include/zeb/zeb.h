@@ -4,4 +4,5 @@
 #include "zeb/blas.h"
 #include "zeb/lapack.h"
 #include "zeb/serv.h"
+#include "zeb/spblas.h"
 #include "zeb/threader.h"
