@@ -1,10 +1,13 @@
-/// What the core's private copy of OpenBLAS is told. These definitions take the place of the
+/// What the core changes in its private copy of OpenBLAS. These definitions take the place of the
 /// archive's own, and stay as hidden as the archive.
 
 #include <sched.h>
 
 #include <atomic>
 
+#include "zeb/blas.h"
+#include "zeb/overloads.hpp"
+#include "zeb_core/define.hpp"
 #include "zeb_core/serv.hpp"
 
 namespace {
@@ -20,6 +23,19 @@ parked_buffer parked[parking_places];
 
 std::atomic<void*>& parked_here() {
   return parked[static_cast<unsigned>(sched_getcpu()) % parking_places].address;
+}
+
+/// For two rows left over from groups of four, the complex kernels read one step beyond the end of
+/// x, where there may be no memory. The last row is then computed by itself.
+template <class T, auto faulty_gemv>
+void gemv_within_x(char trans, int m, int n, T alpha, const T* a, int lda, const T* x, int incx,
+                   T beta, T* y, int incy) {
+  constexpr zeb::overloads<faulty_gemv> gemv;
+  if (trans != 'N' || m % 4 != 2) return gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy);
+  T* const leading = incy < 0 ? y - incy : y;
+  T* const last = incy < 0 ? y : y + std::ptrdiff_t{m - 1} * incy;
+  gemv(trans, m - 1, n, alpha, a, lda, x, incx, beta, leading, incy);
+  gemv(trans, 1, n, alpha, a + m - 1, lda, x, incx, beta, last, incy);
 }
 
 }  // namespace
@@ -59,3 +75,12 @@ void xerbla_(const char* routine, const int* position, int length) {
 }
 
 }  // extern "C"
+
+// The linker sends every complex gemv here, LAPACK's own among them.
+#define ZEB_MEND_GEMV(p, T, R)                                                               \
+  extern "C" ZEB_GEMV(__real_##p##gemv_, T, R) noexcept;                                     \
+  extern "C" ZEB_GEMV(__wrap_##p##gemv_, T, R) noexcept {                                    \
+    gemv_within_x<T, __real_##p##gemv_>(zeb::upper_case(*trans), *m, *n, *alpha, a, *lda, x, \
+                                        *incx, *beta, y, *incy);                             \
+  }
+ZEB_FOR_COMPLEX_TYPES(ZEB_MEND_GEMV)

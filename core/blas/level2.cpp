@@ -8,20 +8,6 @@
 namespace zeb::core {
 namespace {
 
-/// For two rows left over from groups of four, the complex kernels of OpenBLAS read one step beyond
-/// the end of x, where there may be no memory. The last row is then computed by itself.
-template <class T>
-void gemv_kernel(char trans, int m, int n, T alpha, const T* a, int lda, const T* x, int incx,
-                 T beta, T* y, int incy) {
-  if (!is_complex<T> || trans != 'N' || m % 4 != 2) {
-    return openblas::gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy);
-  }
-  T* const leading = incy < 0 ? y - incy : y;
-  T* const last = incy < 0 ? y : y + std::ptrdiff_t{m - 1} * incy;
-  openblas::gemv(trans, m - 1, n, alpha, a, lda, x, incx, beta, leading, incy);
-  openblas::gemv(trans, 1, n, alpha, a + m - 1, lda, x, incx, beta, last, incy);
-}
-
 /// y := alpha A x + beta y, reading each stored element of A once for both of its places.
 template <class T>
 ZEB_CLONED void small_hemv(bool upper, int n, T alpha, const T* a, int lda, const T* x, T beta,
@@ -54,9 +40,9 @@ void hemv_kernel(char uplo, int n, T alpha, const T* a, int lda, const T* x, int
 }  // namespace
 }  // namespace zeb::core
 
-#define ZEB_EXPORT_KERNELS(p, T, R)                              \
-  ZEB_DEFINE(zeb_blas_x##p##gemv, 11, zeb::core::gemv_kernel<T>) \
-  ZEB_DEFINE(zeb_blas_x##p##trmv, 8, zeb::openblas::p##trmv)     \
+#define ZEB_EXPORT_KERNELS(p, T, R)                           \
+  ZEB_DEFINE(zeb_blas_x##p##gemv, 11, zeb::openblas::p##gemv) \
+  ZEB_DEFINE(zeb_blas_x##p##trmv, 8, zeb::openblas::p##trmv)  \
   ZEB_DEFINE(zeb_blas_x##p##trsv, 8, zeb::openblas::p##trsv)
 ZEB_FOR_ALL_TYPES(ZEB_EXPORT_KERNELS)
 
