@@ -105,6 +105,7 @@ bool update_by_k_parts(int nthr, Args<T>& args, region_body<Args<T>> ksplit_body
   return true;
 }
 
+/// By parts of k where that pays and the slabs are granted, else by columns.
 template <class T, template <class> class Args>
 void rank_update(Args<T>& args, region_body<Args<T>> plain_body, region_body<Args<T>> ksplit_body) {
   const int nthr = zeb_serv_get_max_threads();

@@ -1,3 +1,6 @@
+/// Everything here but the two first-region bodies works on one product and learns the kind of
+/// update from the call record, so the functions named for syrk serve herk, syr2k and her2k too.
+
 #include "blas/rank_update_ksplit.hpp"
 
 #include <utility>
