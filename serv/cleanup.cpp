@@ -1,14 +1,7 @@
-/// The clean-up stack, and what happens when the library is loaded and unloaded.
-///
-/// The loader itself looks for the core beside the layer first and binds its functions on their
-/// first call; CMakeLists.txt asks for both.
-
 #include "serv/cleanup.hpp"
 
 #include <array>
 
-#include "common/scheduler.hpp"
-#include "platform/library.hpp"
 #include "zeb_core/serv.hpp"
 
 namespace zeb::serv {
@@ -36,28 +29,10 @@ struct cleanup_stack {
 };
 
 constinit cleanup_stack stack;
-constinit bool process_is_ending = false;
-
-/// A static object is destroyed before `on_unload` when the process ends, and after it when the
-/// library is unloaded. That holds only for an object made once the program runs, not for one made
-/// while a library that the program links is loaded.
-void watch_for_end_of_process() {
-  static const struct witness {
-    ~witness() { process_is_ending = true; }
-  } end_of_process;
-}
-
-/// oneTBB's workers outlive the layer, so their code must too.
-__attribute__((constructor)) void on_load() { platform::keep_loaded(scheduler_code_address()); }
-
-__attribute__((destructor)) void on_unload() {
-  if (stack.count > 0 && !process_is_ending) run_cleanups();
-}
 
 }  // namespace
 
 void push_cleanup(cleanup_fn fn, void* argument) {
-  watch_for_end_of_process();
   if (!stack.try_push({fn, argument})) zeb_serv_exit(exit_code_stack_full);
 }
 

@@ -36,7 +36,7 @@ static void nap(int index, int slot, int nslots, void* arg) {
 }
 
 int main(int argc, char** argv) {
-  void* const layer = argc == 3 ? dlopen(argv[1], RTLD_LAZY) : NULL;
+  void* const layer = argc == 3 ? dlopen(argv[1], RTLD_LAZY | RTLD_GLOBAL) : NULL;
   if (layer == NULL) return puts(argc == 3 ? dlerror() : "wrong arguments"), 1;
 
   Dl_info core;

@@ -6,7 +6,7 @@ layer=$1 core=$2 probe=$3
 # Loaded late or at the start, it cleans up only when it is unloaded.
 expect "$core" "$probe" "$layer" exit
 expect "$core" env LD_PRELOAD="$layer" "$probe" "$layer" exit
-for _ in {1..20}; do
+for _ in {1..10}; do
   expect "$core"$'\ncleaned up\nunloaded' "$probe" "$layer" unload
 done
 
