@@ -3,6 +3,7 @@
 #pragma once
 
 #include <type_traits>
+#include <utility>
 
 #include "zeb_core/serv.hpp"
 
@@ -49,6 +50,12 @@ template <class Kernel>
 /// `lanes` numbers side by side; may lie wherever an R may.
 template <class R, int lanes>
 using vector_of = typename detail::vector_of<R, lanes>::type;
+
+/// i z, for complex numbers z that lie side by side in a vector of reals.
+template <class Vector, int... lane>
+Vector times_i(Vector z, std::integer_sequence<int, lane...>) {
+  return __builtin_shufflevector(z, z, (lane ^ 1)...) * Vector{(lane % 2 == 0 ? -1 : 1)...};
+}
 
 /// For a kernel whose shape depends on the register width: calls kernel(vector_bytes<width>),
 /// compiled for the widest instruction set that this processor has.

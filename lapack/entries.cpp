@@ -2,6 +2,7 @@
 
 #include "zeb_core/define.hpp"
 #include "zeb_core/lapack/auxiliary.hpp"
+#include "zeb_core/lapack/eigen.hpp"
 
 #define ZEB_FORWARD(name, count) ZEB_DEFINE(zeb_lapack_##name, count, zeb_lapack_x##name)
 
@@ -10,3 +11,8 @@
   ZEB_FORWARD(p##laset, 7)             \
   ZEB_FORWARD(p##laswp, 7)
 ZEB_FOR_ALL_TYPES(ZEB_EXPORT_FORWARDERS)
+
+ZEB_FORWARD(ssytrd, 10)
+ZEB_FORWARD(dsytrd, 10)
+ZEB_FORWARD(chetrd, 10)
+ZEB_FORWARD(zhetrd, 10)

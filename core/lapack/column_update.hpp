@@ -10,12 +10,6 @@
 namespace zeb::core {
 namespace detail {
 
-/// i z, for complex numbers z that lie side by side in a vector of reals.
-template <class Vector, int... lane>
-Vector times_i(Vector z, std::integer_sequence<int, lane...>) {
-  return __builtin_shufflevector(z, z, (lane ^ 1)...) * Vector{(lane % 2 == 0 ? -1 : 1)...};
-}
-
 /// y := y - A x for the rows that fill `count` vectors of `lanes` reals.
 template <int lanes, int count, class T>
 void subtract_columns_from_strip(int k, const T* a, int lda, const T* x, T* y) {

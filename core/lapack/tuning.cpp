@@ -77,6 +77,11 @@ constexpr tuning table[] = {
     // Tall-skinny QR
 
     // Eigenvalue building blocks
+    {"BDSQR", crossover, [](const question& q) { return q.n1 == 1 ? 64 : 128; }},
+    {"STEQR", crossover, [](const question& q) { return q.n1 == 1 ? 128 : 2000; }},
+    {"LATRD", crossover, [](const question& q) { return q.n1 >= 1000 ? q.n1 : 0; }},
+    {"SYTRD HETRD", block_size, always<32>},
+    {"SYTRD HETRD", crossover, always<64>},
 
     // Every other routine: unblocked, and no crossover.
     {"", block_size, always<1>},

@@ -11,6 +11,7 @@ inline constexpr overloads<ZEB_ALL(zeb_blas_, axpy)> axpy;
 inline constexpr overloads<ZEB_ALL(zeb_blas_, copy)> copy;
 inline constexpr overloads<ZEB_ALL(zeb_blas_, swap)> swap;
 inline constexpr overloads<ZEB_ALL(zeb_blas_, scal)> scal;
+inline constexpr overloads<zeb_blas_csscal, zeb_blas_zdscal> scal_by_real;
 inline constexpr overloads<ZEB_ALL(zeb_blas_, rot)> rot;
 inline constexpr overloads<ZEB_REAL(zeb_blas_, dot)> dot;
 inline constexpr overloads<ZEB_REAL(zeb_blas_, nrm2), zeb_blas_scnrm2, zeb_blas_dznrm2> nrm2;

@@ -4,6 +4,7 @@
 
 #include "zeb/lapack/auxiliary.h"
 #include "zeb/lapack/compact.h"
+#include "zeb/lapack/eigen.h"
 #include "zeb/lapack/getrf.h"
 #include "zeb/lapack/potrf.h"
 #include "zeb/lapack/qr.h"

@@ -30,4 +30,12 @@ inline constexpr overloads<ZEB_ALL(zeb_lapack_, getrf)> getrf;
 inline constexpr overloads<ZEB_ALL(zeb_lapack_, getrfnpi)> getrfnpi;
 inline constexpr overloads<ZEB_ALL(zeb_lapack_, potrf)> potrf;
 
+inline constexpr overloads<ZEB_REAL(zeb_lapack_, lasr3)> lasr3;
+inline constexpr overloads<ZEB_REAL(zeb_lapack_, lasr3_csd)> lasr3_csd;
+inline constexpr overloads<ZEB_REAL(zeb_lapack_, sbrdbn), ZEB_COMPLEX(zeb_lapack_, hbrdbn)> hbrdbn;
+inline constexpr overloads<ZEB_REAL(zeb_lapack_, sbrdbm), ZEB_COMPLEX(zeb_lapack_, hbrdbm)> hbrdbm;
+inline constexpr overloads<ZEB_ALL(zeb_lapack_, latrd)> latrd;
+inline constexpr overloads<ZEB_REAL(zeb_lapack_, sytrd), ZEB_COMPLEX(zeb_lapack_, hetrd)> hetrd;
+inline constexpr overloads<ZEB_COMPLEX(zeb_lapack_, latrsm_uxny)> latrsm_uxny;
+
 }  // namespace zeb::layer

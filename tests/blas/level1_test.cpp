@@ -39,7 +39,6 @@ namespace {
 constexpr overloads<ZEB_ALL(zeb_blas_, axpy_direct)> axpy_direct;
 constexpr overloads<ZEB_ALL(zeb_blas_, axpby)> axpby;
 constexpr overloads<ZEB_REAL(zeb_blas_, rotm)> rotm;
-constexpr overloads<zeb_blas_csscal, zeb_blas_zdscal> scal_by_real;
 constexpr overloads<zeb_blas_csrot, zeb_blas_zdrot> rot_by_real;
 constexpr overloads<ZEB_REAL(zeb_blas_, dot_direct)> dot_direct;
 constexpr overloads<ZEB_COMPLEX(zeb_blas_, dotc)> dotc;
@@ -111,7 +110,7 @@ TYPED_TEST(complex_level1, updates_by_real_scalars_follow_their_definitions) {
   const real_t<T> c = 3, s = -2;
   for (const walk w : walks) {
     expect_update<T>(
-        "scal", w, [&](T* x, T*) { scal_by_real(w.n, c, x, std::abs(w.incx)); },
+        "scal", w, [&](T* x, T*) { layer::scal_by_real(w.n, c, x, std::abs(w.incx)); },
         [&](T x, T y) { return std::pair(c * x, y); });
     expect_update<T>(
         "rot", w, [&](T* x, T* y) { rot_by_real(w.n, x, w.incx, y, w.incy, c, s); },

@@ -5,9 +5,9 @@
 
 #include "blas/rank_update_models.hpp"
 #include "blas/spin_barrier.hpp"
-#include "blas/triangle_split.hpp"
 #include "tests/support/test.hpp"
 #include "zeb_core/serv.hpp"
+#include "zeb_core/triangle_split.hpp"
 
 namespace {
 
@@ -23,13 +23,11 @@ void zeb_serv_thread_yield() noexcept {
 namespace zeb::test {
 namespace {
 
-using blas::triangle;
-
 /// The first column of every share, and the end of the last.
 std::vector<int> borders_of(int shares, int n, triangle side) {
   std::vector<int> borders{0};
   for (int index = 0; index < shares; ++index) {
-    const share columns = blas::triangle_column_range(index, shares, n, side);
+    const share columns = triangle_column_range(index, shares, n, side);
     EXPECT_EQ(columns.first, borders.back());
     borders.push_back(columns.end());
   }

@@ -1,0 +1,97 @@
+/// Reduction of a dense symmetric or Hermitian matrix to real tridiagonal form. The blocked loop is
+/// LAPACK's, but its panels and updates are the layer's and so may run in parallel.
+
+#include <algorithm>
+#include <cstdint>
+#include <limits>
+
+#include "core/openblas.hpp"
+#include "zeb/blas.hpp"
+#include "zeb/lapack.hpp"
+#include "zeb_core/define.hpp"
+#include "zeb_core/lapack/auxiliary.hpp"
+#include "zeb_core/lapack/eigen.hpp"
+#include "zeb_core/split.hpp"
+
+#define ZEB_HETD2(name, T, R) \
+  void name(const char* uplo, const int* n, T* a, const int* lda, R* d, R* e, T* tau, int* info)
+ZEB_OPENBLAS_REAL_AND_COMPLEX(ZEB_HETD2, sytd2, hetd2)
+
+namespace zeb::core {
+namespace {
+
+/// The diagonal block that is still to be reduced, and where its results go.
+template <class T>
+struct unreduced_block {
+  char uplo;
+  int n;
+  T* a;
+  int lda;
+  real_t<T>* d;
+  real_t<T>* e;
+  T* tau;
+
+  unreduced_block rows(share kept) const {
+    const int first = kept.first;
+    return {uplo, kept.count, at(a, lda, first, first), lda, d + first, e + first, tau + first};
+  }
+};
+
+/// Reduces nb columns, fewer than the block has, and returns the updated rest.
+template <class T>
+unreduced_block<T> reduce_panel(const unreduced_block<T>& block, int nb, T* w, int ldw) {
+  const auto [uplo, n, a, lda, d, e, tau] = block;
+  const bool upper = uplo == 'U';
+  const share panel{upper ? n - nb : 0, nb}, rest{upper ? 0 : nb, n - nb};
+
+  layer::latrd(uplo, n, nb, a, lda, e, tau, w, ldw);
+  layer::her2k(uplo, 'N', rest.count, nb, T{-1}, at(a, lda, rest.first, panel.first), lda,
+               w + rest.first, ldw, real_t<T>{1}, at(a, lda, rest.first, rest.first), lda);
+
+  // The update needed the leading 1 of each reflector where the off-diagonal entry belongs.
+  for (int j = panel.first; j < panel.end(); ++j) {
+    *at(a, lda, upper ? j - 1 : j + 1, j) = e[upper ? j - 1 : j];
+    d[j] = std::real(*at(a, lda, j, j));
+  }
+  return block.rows(rest);
+}
+
+/// The position of the first wrong argument, or 0.
+int wrong_argument(char uplo, int n, int lda, int lwork) {
+  if (uplo != 'U' && uplo != 'L') return 1;
+  if (n < 0) return 2;
+  if (lda < std::max(1, n)) return 4;
+  if (lwork < 1 && lwork != -1) return 9;
+  return 0;
+}
+
+template <class T>
+void hetrd(char uplo, int n, T* a, int lda, real_t<T>* d, real_t<T>* e, T* tau, T* work, int lwork,
+           int& info) {
+  const routine_name<T> name("SYTRD", "HETRD");
+  const int wrong = wrong_argument(uplo, n, lda, lwork);
+  info = wrong == 0 ? 0 : bad_argument(name, wrong);
+  if (info != 0) return;
+
+  const char options[] = {uplo, '\0'};
+  const int best_nb = ilaenv(1, name, options, n);
+  if (lwork != -1 && n > 0) {
+    unreduced_block<T> block{uplo, n, a, lda, d, e, tau};
+    const int nb = std::min(best_nb, lwork / n);
+    if (nb >= ilaenv(2, name, options, n)) {
+      const int crossover = std::max(nb, ilaenv(3, name, options, n));
+      while (block.n > crossover) block = reduce_panel(block, nb, work, n);
+    }
+    openblas::hetd2(uplo, block.n, block.a, lda, block.d, block.e, block.tau, &info);
+  }
+  work[0] = whole_number<T>(static_cast<int>(
+      std::clamp<std::int64_t>(std::int64_t{n} * best_nb, 1, std::numeric_limits<int>::max())));
+}
+
+}  // namespace
+}  // namespace zeb::core
+
+#define ZEB_EXPORT_SYTRD(p, T, R) ZEB_DEFINE(zeb_lapack_x##p##sytrd, 10, zeb::core::hetrd<T>)
+#define ZEB_EXPORT_HETRD(p, T, R) ZEB_DEFINE(zeb_lapack_x##p##hetrd, 10, zeb::core::hetrd<T>)
+ZEB_FOR_REAL_TYPES(ZEB_EXPORT_SYTRD)
+ZEB_FOR_COMPLEX_TYPES(ZEB_EXPORT_HETRD)
