@@ -106,8 +106,16 @@ TEST(parallel_for, keeps_to_its_slots_in_a_larger_arena) {
 }
 
 TEST(parallel_for, shares_no_slot_when_a_callback_opens_a_loop) {
-  expect_exclusive_slots(zeb_df_serv_threader_for, 200, 0,
-                         [] { in_application_loop(16, [](int) { nap(); }); });
+  // A callback is soon through with its own part, and looks for work while it waits for its
+  // helpers.
+  const auto wait_for_helpers = [] {
+    in_application_loop(8, [caller = std::this_thread::get_id()](int) {
+      std::this_thread::sleep_for(std::this_thread::get_id() == caller ? 50us : 2ms);
+    });
+  };
+  for (int round = 0; round < 20; ++round) {
+    expect_exclusive_slots(zeb_df_serv_threader_for, 3 * limit, 0, wait_for_helpers);
+  }
 }
 
 TEST(parallel_for, runs_in_arenas_of_different_size_at_once) {
