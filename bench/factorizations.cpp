@@ -6,6 +6,7 @@
 
 ZEB_OPENBLAS_ALL(ZEB_GETRF, getrf)
 ZEB_OPENBLAS_ALL(ZEB_POTRF, potrf)
+ZEB_OPENBLAS_ALL(ZEB_TRTRI, trtri)
 
 namespace zeb::bench {
 namespace {
@@ -44,6 +45,16 @@ void measure_potrf(const std::string& name, char uplo, int n) {
                    factor, layer::potrf, openblas::potrf);
 }
 
+template <class T>
+void measure_trtri(const std::string& name, char uplo, int n) {
+  const auto invert = [&](auto trtri, matrix<T>& a) {
+    int info = 0;
+    trtri(uplo, 'N', n, a.data(), a.ld(), &info);
+  };
+  measure_in_place(name + ' ' + uplo + ' ' + by(n), test::positive_definite_matrix<T>(n, 1, 0),
+                   invert, layer::trtri, openblas::trtri);
+}
+
 const family getrf("lapack/getrf", [] {
   for (const int n : {16, 500, 1000, 2000, 5000}) measure_getrf<double>("dgetrf", n, n);
   measure_getrf<double>("dgetrf", 10000, 200);
@@ -56,6 +67,13 @@ const family potrf("lapack/potrf", [] {
   measure_potrf<double>("dpotrf", 'U', 2000);
   measure_potrf<float>("spotrf", 'L', 2000);
   measure_potrf<zeb_complex_double>("zpotrf", 'L', 1000);
+});
+
+const family trtri("lapack/trtri", [] {
+  for (const int n : {100, 500, 1000, 2000, 4000}) measure_trtri<double>("dtrtri", 'U', n);
+  measure_trtri<double>("dtrtri", 'L', 2000);
+  measure_trtri<float>("strtri", 'U', 2000);
+  measure_trtri<zeb_complex_double>("ztrtri", 'U', 1000);
 });
 
 }  // namespace

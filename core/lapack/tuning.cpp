@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "zeb_core/lapack/auxiliary.hpp"
+#include "zeb_core/split.hpp"
 
 namespace zeb::core {
 namespace {
@@ -40,6 +41,8 @@ int lu_blocks_in_a_task(const question&) { return 1; }
 
 int cholesky_tile_size(const question& q) { return q.n1 < 256 ? 1 : q.n1 < 1000 ? 64 : 96; }
 
+int inverse_block_size(const question& q) { return blocks_for(q.n1, std::max(1, q.n1 / 256)); }
+
 // clang-format off
 constexpr tuning table[] = {
     // LU and Cholesky
@@ -50,6 +53,8 @@ constexpr tuning table[] = {
     {"POTRF", block_size, cholesky_tile_size},
 
     // Triangular inverse and packed reductions
+    {"TRTRI", block_size, inverse_block_size},
+    {"SPTRD HPTRD", block_size, always<32>},
 
     // QR and the use of its Q
     // For tall matrices and wide complex ones; "B" asks for a workspace factor. 16 takes a third

@@ -50,5 +50,19 @@ const stop potrf("lapack/potrf", [] {
             }});
 });
 
+const stop trtri("lapack/trtri", [] {
+  auto a = test::positive_definite_matrix<double>(n);
+  a.fill([&](int i, int j) { return i <= j ? a(i, j) : 0.0; });
+  const auto b = random_matrix<double>(n, 1, 2);
+  auto inverse = a;
+  int info = 0;
+  show(
+      {.problem = "dtrtri  triangular inverse, order 2000",
+       .reset = [&] { inverse = a; },
+       .work = [&] { layer::trtri('U', 'N', n, inverse.data(), inverse.ld(), &info); },
+       .residual =
+           [&] { return relative_error(product('N', a, 'N', product('N', inverse, 'N', b)), b); }});
+});
+
 }  // namespace
 }  // namespace zeb::tour

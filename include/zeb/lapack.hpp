@@ -10,6 +10,39 @@ namespace zeb::layer {
 inline constexpr overloads<ZEB_ALL(zeb_lapack_, lacpy)> lacpy;
 inline constexpr overloads<ZEB_ALL(zeb_lapack_, laset)> laset;
 inline constexpr overloads<ZEB_ALL(zeb_lapack_, laswp)> laswp;
+inline constexpr overloads<ZEB_ALL(zeb_lapack_, lange)> lange;
+inline constexpr overloads<ZEB_ALL(zeb_lapack_, lansy)> lansy;
+inline constexpr overloads<ZEB_REAL(zeb_lapack_, lansy), ZEB_COMPLEX(zeb_lapack_, lanhe)> lanhe;
+inline constexpr overloads<ZEB_ALL(zeb_lapack_, tppack)> tppack;
+inline constexpr overloads<ZEB_ALL(zeb_lapack_, tpunpack)> tpunpack;
+
+inline constexpr overloads<ZEB_ALL(zeb_lapack_, trtri)> trtri;
+inline constexpr overloads<ZEB_ALL(zeb_lapack_, gbtrf)> gbtrf;
+inline constexpr overloads<ZEB_ALL(zeb_lapack_, gbtrs)> gbtrs;
+inline constexpr overloads<ZEB_ALL(zeb_lapack_, pbtrs)> pbtrs;
+inline constexpr overloads<ZEB_ALL(zeb_lapack_, tbtrs)> tbtrs;
+inline constexpr overloads<ZEB_ALL(zeb_lapack_, gttrs)> gttrs;
+inline constexpr overloads<ZEB_ALL(zeb_lapack_, dttrsb)> dttrsb;
+inline constexpr overloads<ZEB_ALL(zeb_lapack_, pttrs)> pttrs;
+inline constexpr overloads<ZEB_ALL(zeb_lapack_, pptrf)> pptrf;
+inline constexpr overloads<ZEB_ALL(zeb_lapack_, pptrs)> pptrs;
+inline constexpr overloads<ZEB_ALL(zeb_lapack_, tptrs)> tptrs;
+inline constexpr overloads<ZEB_ALL(zeb_lapack_, lasyf)> lasyf;
+inline constexpr overloads<ZEB_ALL(zeb_lapack_, sytrs)> sytrs;
+inline constexpr overloads<ZEB_ALL(zeb_lapack_, sptrs)> sptrs;
+inline constexpr overloads<ZEB_REAL(zeb_lapack_, lasyf), ZEB_COMPLEX(zeb_lapack_, lahef)> lahef;
+inline constexpr overloads<ZEB_REAL(zeb_lapack_, sytrs), ZEB_COMPLEX(zeb_lapack_, hetrs)> hetrs;
+inline constexpr overloads<ZEB_REAL(zeb_lapack_, sptrs), ZEB_COMPLEX(zeb_lapack_, hptrs)> hptrs;
+
+inline constexpr overloads<ZEB_ALL(zeb_lapack_, labrd)> labrd;
+inline constexpr overloads<ZEB_REAL(zeb_lapack_, sptrd), ZEB_COMPLEX(zeb_lapack_, hptrd)> hptrd;
+inline constexpr overloads<ZEB_ALL(zeb_lapack_, gbbrdm)> gbbrdm;
+inline constexpr overloads<ZEB_COMPLEX(zeb_lapack_, gghrd)> gghrd;
+inline constexpr overloads<ZEB_COMPLEX(zeb_lapack_, hgeqz)> hgeqz;
+inline constexpr overloads<ZEB_REAL(zeb_lapack_, stein)> stein;
+inline constexpr overloads<ZEB_ALL(zeb_lapack_, laed0)> laed0;
+inline constexpr overloads<ZEB_REAL(zeb_lapack_, laed2)> laed2;
+inline constexpr overloads<ZEB_REAL(zeb_lapack_, laed3)> laed3;
 
 inline constexpr overloads<ZEB_ALL(zeb_lapack_, geqrf)> geqrf;
 inline constexpr overloads<ZEB_ALL(zeb_lapack_, gelqf)> gelqf;

@@ -33,6 +33,14 @@ class core_watch {
     return refused_ == all ? requests > 0 : refused_ > 0 && requests >= refused_;
   }
 
+  /// Whether this argument, and no other, was reported as wrong; for position 0, whether none was.
+  testing::AssertionResult has_reported(const char* routine, int position) const {
+    std::vector<std::string> expected;
+    if (position != 0) expected.push_back(routine + (' ' + std::to_string(position)));
+    if (bad_arguments == expected) return testing::AssertionSuccess();
+    return testing::AssertionFailure() << "reported: " << testing::PrintToString(bad_arguments);
+  }
+
   /// Counts a request and says whether it is granted.
   bool grants() { return ++requests != refused_ && refused_ != all; }
 

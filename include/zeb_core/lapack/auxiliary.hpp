@@ -1,9 +1,13 @@
 /// The tuning query, and the serial LAPACK auxiliaries that several families of drivers share.
 #pragma once
 
+#include <algorithm>
+#include <cstdint>
+
 #include "zeb/lapack/auxiliary.h"
 #include "zeb/overloads.hpp"
 #include "zeb_core/scalar.hpp"
+#include "zeb_core/serv.hpp"
 
 /// Answers a tuning question about the routine `name`, such as "DGETRF". Query 1 is the block size,
 /// 2 the least block size, 3 the crossover; each driver says what it passes as the four sizes.
@@ -36,6 +40,17 @@ real_t<T> lamch(char constant) {
   } else {
     return zeb_lapack_dlamch(&constant);
   }
+}
+
+/// The length of a workspace as an lwork can say it, cut at the largest int that is a float too.
+constexpr int as_lwork(std::int64_t length) {
+  return static_cast<int>(std::min<std::int64_t>(length, 0x7fffff80));
+}
+
+/// Writes the length of a workspace into work[0].
+template <class T>
+void report_lwork(T* work, std::int64_t length) {
+  work[0] = whole_number<T>(as_lwork(length));
 }
 
 inline constexpr overloads<ZEB_ALL(zeb_lapack_x, lacpy)> lacpy;

@@ -154,18 +154,7 @@ real_t<T> underflow_threshold() {
   return lamch<T>('S') / lamch<T>('E');
 }
 
-/// The length of a workspace as an lwork can say it, cut at the largest int that is a float too.
-constexpr int as_lwork(std::int64_t length) {
-  return static_cast<int>(std::min<std::int64_t>(length, 0x7fffff80));
-}
-
-/// Writes the length of a workspace into work[0].
-template <class T>
-void report_lwork(T* work, std::int64_t length) {
-  work[0] = whole_number<T>(as_lwork(length));
-}
-
-/// The same, leaving the imaginary part alone.
+/// report_lwork, leaving the imaginary part alone.
 template <class T>
 void report_lwork_in_real_part(T* work, std::int64_t length) {
   report_lwork(reinterpret_cast<real_t<T>*>(work), length);

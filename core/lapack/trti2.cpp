@@ -1,0 +1,47 @@
+/// The serial inverse of a triangle, by halves: nearly all the work is done by triangular solves.
+
+#include "core/openblas.hpp"
+#include "zeb_core/blas.hpp"
+#include "zeb_core/define.hpp"
+#include "zeb_core/lapack/trtri.hpp"
+#include "zeb_core/split.hpp"
+
+ZEB_OPENBLAS_ALL(ZEB_TRTRI, trti2)
+
+namespace zeb::core {
+namespace {
+
+/// The largest order that is inverted column by column.
+constexpr int small_order = 16;
+
+template <class T>
+void invert_by_halves(char uplo, char diag, int n, T* a, int lda) {
+  if (n <= small_order) {
+    int info = 0;
+    return openblas::trti2(uplo, diag, n, a, lda, &info);
+  }
+  const int half = round_up(n / 2, small_order);
+  const share leading{0, half}, trailing{half, n - half};
+  const share rows = uplo == 'U' ? leading : trailing, columns = uplo == 'U' ? trailing : leading;
+  const auto diagonal = [&](share part) { return at(a, lda, part.first, part.first); };
+
+  // The block that couples the halves is divided by both of them, while they are not yet inverted.
+  T* const coupling = at(a, lda, rows.first, columns.first);
+  trsm('L', uplo, 'N', diag, rows.count, columns.count, T{-1}, diagonal(rows), lda, coupling, lda);
+  trsm('R', uplo, 'N', diag, rows.count, columns.count, T{1}, diagonal(columns), lda, coupling,
+       lda);
+  invert_by_halves(uplo, diag, leading.count, diagonal(leading), lda);
+  invert_by_halves(uplo, diag, trailing.count, diagonal(trailing), lda);
+}
+
+template <class T>
+void invert(char uplo, char diag, int n, T* a, int lda, int& info) {
+  info = check_triangle(routine_name<T>("TRTI2"), uplo, diag, n, lda);
+  if (info == 0) invert_by_halves(uplo, diag, n, a, lda);
+}
+
+}  // namespace
+}  // namespace zeb::core
+
+#define ZEB_EXPORT_TRTI2(p, T, R) ZEB_DEFINE(zeb_lapack_##p##trti2, 6, zeb::core::invert<T>)
+ZEB_FOR_ALL_TYPES(ZEB_EXPORT_TRTI2)
