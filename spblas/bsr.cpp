@@ -15,7 +15,7 @@
 namespace zeb::spblas {
 namespace {
 
-/// Calls the kernel of the matrix's family, whose index base is then the right one.
+/// Calls the kernel of the matrix's own index base.
 template <class OneBased, class ZeroBased, class... Arguments>
 void call(spblas_descriptor a, OneBased one_based, ZeroBased zero_based, Arguments... arguments) {
   const int other_base = 0;
@@ -36,6 +36,7 @@ constexpr bool is_symmetric_or_hermitian(spblas_descriptor a) {
 template <class T, class... Operands>
 void call_product_kernel(char transa, spblas_descriptor a, int m, int k, int count, int lb, T alpha,
                          Operands... operands) {
+  // The general kernel's mode is 1 for A, 0 for its transpose and 2 for its conjugate transpose.
   const int notrans = transa == 'N', transposed = transa == 'T', conjugated = transa == 'C' ? 2 : 0;
   const int lower = a.lower, nonunit = !a.unit;
   // The kernels are not told k, and a diagonal or a mirror image beyond it would pass x or y.

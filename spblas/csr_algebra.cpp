@@ -1,5 +1,6 @@
 /// The sum and the products of two CSR matrices. The core computes them; the drivers sort, and
-/// complete the row pointers from the lengths that a kernel counted.
+/// complete the row pointers from the lengths that a kernel counted. The bare numbers among the
+/// kernels' arguments are their first rows and tuning hints.
 
 #include "zeb/spblas/csr_algebra.h"
 

@@ -95,7 +95,8 @@ constexpr kernel_letters letters_for(char operation_letter, spblas_descriptor a)
 template <class T>
 constexpr kernel_letters letters_for(operation op, spblas_descriptor a) {
   if (a.type == 'G' || a.type == 'T') {
-    return letters_for<T>("ntsc"[op.transposes + 2 * op.conjugates], a);
+    if (op.conjugates) return letters_for<T>(op.transposes ? 'c' : 's', a);
+    return letters_for<T>(op.transposes ? 't' : 'n', a);
   }
   if (a.type == 'H' && is_complex<T>) {
     return letters_for<T>(op.transposes != op.conjugates ? 't' : 'n', a);

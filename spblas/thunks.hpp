@@ -4,11 +4,11 @@
 /// takes the operands alone and calls the kernel once over the whole range. A table leads to the
 /// thunk where there is one, and else to the kernel itself:
 ///
-///   csr_kernels<T>().mm[letters](&m, &n, &k, &alpha, val, indx, pntrb, pntre, b, &ldb, c, &ldc,
-///   &beta);
+///   const auto multiply = csr_kernels<T>().mm[spelled("1nslnc")];
+///   multiply(&m, &n, &k, &alpha, val, indx, pntrb, pntre, b, &ldb, c, &ldc, &beta);
 ///
 /// The function may be kept for later calls. The headers of zeb_core/spblas/ tell what each kernel
-/// computes, and which letters exist.
+/// computes and which letters exist; spblas/options.hpp forms the letters from a descriptor.
 #pragma once
 
 #include <algorithm>

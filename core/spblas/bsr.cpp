@@ -27,7 +27,8 @@ bsr_rows<T> rows_of(bool zero_based, int lb, ZEB_CSR_ARRAYS(T), int flag = 0) {
   return {csr_rows(val, indx, pntrb, pntre, index_base(!zero_based, flag != 0)), lb, zero_based};
 }
 
-/// What all products share. Here type 'd' stands for whole blocks, taken as a general matrix.
+/// What all products share. Type 'd' stands for whole blocks, taken as a general matrix; of the
+/// one-based kernels only the general one heeds `count`.
 template <class T>
 void multiply(matrix_form form, bool zero_based, ZEB_BSR_PRODUCT_OPERANDS(T)) {
   auto a = rows_of(zero_based, *lb, val, indx, pntrb, pntre, *flag);
@@ -42,9 +43,9 @@ void multiply(matrix_form form, bool zero_based, ZEB_BSR_PRODUCT_OPERANDS(T)) {
   add_unit_diagonal(form, rows, operands);
 }
 
-matrix_form general_form(const int* mode) { return {operation_of_mode(*mode), 'g', '_', '_'}; }
-matrix_form skew_form(const int* lower) { return {'n', 'a', triangle_letter(*lower), '_'}; }
-matrix_form diagonal_form(const int* nonunit) { return {'n', 'd', '_', *nonunit != 0 ? 'n' : 'u'}; }
+matrix_form general_form(int mode) { return {operation_of_mode(mode), 'g', '_', '_'}; }
+matrix_form skew_form(int lower) { return {'n', 'a', triangle_letter(lower), '_'}; }
+matrix_form diagonal_form(int nonunit) { return {'n', 'd', '_', nonunit != 0 ? 'n' : 'u'}; }
 
 matrix_form triangular_form(int mode, int lower, int nonunit) {
   return {operation_of_mode(mode), 't', triangle_letter(lower), nonunit != 0 ? 'n' : 'u'};
@@ -56,7 +57,7 @@ matrix_form mirrored_form(int conjugated, int lower, int nonunit) {
 }
 
 template <class T, bool zero_based, auto form_of>
-void product_with_option(const int* option, ZEB_BSR_PRODUCT_OPERANDS(T)) {
+void product_with_option(int option, ZEB_BSR_PRODUCT_OPERANDS(T)) {
   multiply(form_of(option), zero_based, m, count, lb, alpha, val, indx, pntrb, pntre, b, ldb, c,
            ldc, flag);
 }

@@ -29,6 +29,12 @@ struct every_entry {
   static constexpr auto value(auto stored) { return stored; }
 };
 
+/// Calls body(form), or body(every_entry) where that means the same.
+template <class Body>
+void with_simplest(matrix_form form, Body body) {
+  form.type == 'g' && !form.conjugates ? body(every_entry{}) : body(form);
+}
+
 /// Every run sums up its own row of C.
 template <class Form, class Access, class T, class Input, class Output>
 [[gnu::flatten]] void gather(Form form, Access a, share runs, T alpha, Input b, T beta, Output c) {
@@ -45,8 +51,8 @@ template <class Form, class Access, class T, class Input, class Output>
 }
 
 /// Every run spreads its row of B over the rows of C that its columns name.
-template <class Access, class T, class Input, class Output>
-[[gnu::flatten]] void scatter(matrix_form form, Access a, share runs, T alpha, Input b, Output c) {
+template <class Form, class Access, class T, class Input, class Output>
+[[gnu::flatten]] void scatter(Form form, Access a, share runs, T alpha, Input b, Output c) {
   for (int run = runs.first; run < runs.end(); ++run) {
     const int i = a.row_of(run);
     const auto spread = alpha * b[i];
@@ -79,8 +85,8 @@ void in_tiles(share runs, const product<T>& operands, Body body) {
   constexpr int runs_in_cache = 1024;
   for_each_block(runs.count, runs_in_cache, [&](share part) {
     part.first += runs.first;
-    in_panels(
-        operands.columns, [&](auto b, auto c) { body(part, b, c); }, operands.b, operands.c);
+    const auto tile = [&](auto b, auto c) { body(part, b, c); };
+    in_panels(operands.columns, tile, operands.b, operands.c);
   });
 }
 
@@ -129,11 +135,9 @@ template <class Access, class T>
 void multiply_rows(matrix_form form, const Access& a, share runs, const product<T>& operands,
                    T beta) {
   detail::in_tiles(runs, operands, [&](share part, auto b, auto c) {
-    if (form.type == 'g' && !form.conjugates) {
-      detail::gather(detail::every_entry{}, a, part, operands.alpha, b, beta, c);
-    } else {
-      detail::gather(form, a, part, operands.alpha, b, beta, c);
-    }
+    detail::with_simplest(form, [&](auto simplest) {
+      detail::gather(simplest, a, part, operands.alpha, b, beta, c);
+    });
   });
 }
 
@@ -144,7 +148,8 @@ void add_product(matrix_form form, const Access& a, share runs, const product<T>
   if (form.where == placement::as_stored) return multiply_rows(form, a, runs, operands, T{1});
   detail::in_tiles(runs, operands, [&](share part, auto b, auto c) {
     if (form.where == placement::transposed) {
-      detail::scatter(form, a, part, operands.alpha, b, c);
+      detail::with_simplest(
+          form, [&](auto simplest) { detail::scatter(simplest, a, part, operands.alpha, b, c); });
     } else {
       detail::mirror(form, a, part, operands.alpha, b, c);
     }

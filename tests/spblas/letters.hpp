@@ -10,16 +10,18 @@
 
 namespace zeb::test {
 
-/// The options of a call: a word of transa and the four letters of a descriptor.
+/// The format and the options of a call: a word of transa and the four letters of a descriptor.
 class options {
  public:
   options(format f, const std::string& word)
-      : format_(f), word_(word), descriptor_(word.begin() + 1, word.end()) {
+      : format_(f), transa_(word[0]), word_(word), descriptor_(word.begin() + 1, word.end()) {
     // A driver that read a letter too many would pass the end of the array.
     if (f == format::dia || f == format::sky) descriptor_ = {word[1], word[2], word[3]};
     for (char& letter : word_) letter = upper_case(letter);
   }
 
+  format storage() const { return format_; }
+  char transa() const { return transa_; }
   const char* descriptor() const { return descriptor_.data(); }
   char type() const { return word_[1]; }
   bool known_type() const { return std::string("GSHTAD").find(type()) != std::string::npos; }
@@ -64,6 +66,7 @@ class options {
   }
 
   format format_;
+  char transa_;
   std::string word_;
   std::vector<char> descriptor_;
 };
@@ -71,18 +74,18 @@ class options {
 /// Every letter in every place, X standing for a stray one; then the proper ones in lower case.
 inline std::vector<std::string> every_word() {
   auto words = words_of({"NTCX", "GSHTADX", "LUX", "NUX", "FCX"});
-  for (const std::string& word : words_of({"ntc", "gshtad", "lu", "nu", "fc"}))
-    words.push_back(word);
+  const auto lower_case = words_of({"ntc", "gshtad", "lu", "nu", "fc"});
+  words.insert(words.end(), lower_case.begin(), lower_case.end());
   return words;
 }
 
-/// Calls body(format, transa, options) for every format and each of the words, until a test fails.
+/// Calls body(options) for every format and each of the words, until a test fails.
 template <class Body>
 void in_every_format(const std::vector<std::string>& words, Body body) {
   for (const format f : all_formats) {
     for (const std::string& word : words) {
       SCOPED_TRACE(name_of(f) + (' ' + word));
-      body(f, word[0], options(f, word));
+      body(options(f, word));
       if (testing::Test::HasFailure()) return;
     }
   }

@@ -10,8 +10,9 @@ constexpr int many_columns = 13;
 
 /// What a product leaves in C. The formats differ in whether an unknown type still applies beta.
 template <class T>
-matrix<T> expected_product(format f, const options& letters, const sparse<T>& a, bool is_mv,
-                           T alpha, const matrix<T>& b, T beta, const matrix<T>& c) {
+matrix<T> expected_product(const options& letters, const sparse<T>& a, bool is_mv, T alpha,
+                           const matrix<T>& b, T beta, const matrix<T>& c) {
+  const format f = letters.storage();
   if (letters.known_type() || f == format::bsr || f == format::sky) {
     return times(alpha, model_of(a, letters.in_product()), b, beta, c);
   }
@@ -21,11 +22,10 @@ matrix<T> expected_product(format f, const options& letters, const sparse<T>& a,
 
 /// Checks mv, and mm with n columns.
 template <class T>
-void expect_products(format f, char transa, const options& letters, const sparse<T>& a, int n,
-                     T beta) {
+void expect_products(const options& letters, const sparse<T>& a, int n, T beta) {
   const T alpha = number<T>(2, -1);
-  const bool row_major = letters.zero_based(), plain = upper_case(transa) == 'N';
-  const stored_matrix<T> stored(f, a, row_major, letters.in_product().lower);
+  const bool row_major = letters.zero_based(), plain = upper_case(letters.transa()) == 'N';
+  const stored_matrix<T> stored(letters.storage(), a, row_major, letters.in_product().lower);
   const auto input = [&](int columns) {
     return integer_matrix<T>(plain ? a.columns : a.rows, columns, 2);
   };
@@ -36,13 +36,14 @@ void expect_products(format f, char transa, const options& letters, const sparse
   };
 
   auto y = output(1);
-  stored.mv(transa, alpha, letters.descriptor(), input(1).data(), beta, y.data());
-  EXPECT_TRUE(same(y, expected_product(f, letters, a, true, alpha, input(1), beta, output(1))));
+  stored.mv(letters.transa(), alpha, letters.descriptor(), input(1).data(), beta, y.data());
+  EXPECT_TRUE(same(y, expected_product(letters, a, true, alpha, input(1), beta, output(1))));
 
   const auto b = in_layout(input(n), row_major);
   auto c = in_layout(output(n), row_major);
-  stored.mm(transa, n, alpha, letters.descriptor(), b.data(), b.ld(), beta, c.data(), c.ld());
-  const auto expected = expected_product(f, letters, a, false, alpha, input(n), beta, output(n));
+  stored.mm(letters.transa(), n, alpha, letters.descriptor(), b.data(), b.ld(), beta, c.data(),
+            c.ld());
+  const auto expected = expected_product(letters, a, false, alpha, input(n), beta, output(n));
   EXPECT_TRUE(same(c, in_layout(expected, row_major)));
 }
 
@@ -51,44 +52,41 @@ ZEB_TYPED_SUITE(sparse_product, all_types);
 TYPED_TEST(sparse_product, follows_every_letter_in_every_format) {
   using T = TypeParam;
   const auto a = integer_sparse<T>(12, 12);
-  in_every_format(every_word(), [&](format f, char transa, const options& letters) {
-    expect_products(f, transa, letters, a, many_columns, number<T>(-3, 1));
+  in_every_format(every_word(), [&](const options& letters) {
+    expect_products(letters, a, many_columns, number<T>(-3, 1));
   });
 }
 
 TYPED_TEST(sparse_product, does_not_read_the_output_if_beta_is_zero_and_keeps_it_if_one) {
   using T = TypeParam;
   const auto a = integer_sparse<T>(9, 9);
-  in_every_format(words_of({"NC", "GSTADX", "L", "NU", "FC"}),
-                  [&](format f, char transa, const options& letters) {
-                    for (const T beta : {T{0}, -T{0}, T{1}})
-                      expect_products(f, transa, letters, a, 1, beta);
-                    expect_products(f, transa, letters, a, 5, T{0});
-                  });
+  in_every_format(words_of({"NC", "GSTADX", "L", "NU", "FC"}), [&](const options& letters) {
+    for (const T beta : {T{0}, -T{0}, T{1}}) expect_products(letters, a, 1, beta);
+    expect_products(letters, a, 5, T{0});
+  });
 }
 
 /// With a unit diagonal, the marks around x and y show a step beyond the shorter side.
 TYPED_TEST(sparse_product, takes_rectangular_general_and_diagonal_matrices) {
   using T = TypeParam;
-  for (const auto& a :
-       {integer_sparse<T>(9, 6), integer_sparse<T>(3, 12), integer_sparse<T>(6, 3)}) {
-    in_every_format(words_of({"NTC", "GD", "LU", "NU", "FC"}), [&](format f, char transa,
-                                                                   const options& letters) {
+  for (const auto& [m, k] : {std::pair{9, 6}, {3, 12}, {6, 3}}) {
+    const auto a = integer_sparse<T>(m, k);
+    in_every_format(words_of({"NTC", "GD", "LU", "NU", "FC"}), [&](const options& letters) {
+      const format f = letters.storage();
       const bool square_only = f == format::csr || f == format::csc || f == format::coo;
       if (letters.type() == 'D' && square_only) return;
-      expect_products(f, transa, letters, a, 5, T{2});
+      expect_products(letters, a, 5, T{2});
     });
   }
 }
 
-TYPED_TEST(sparse_product, leaves_the_unit_diagonal_of_a_matrix_without_entries) {
+TYPED_TEST(sparse_product, takes_a_matrix_without_entries_and_empty_sizes) {
   using T = TypeParam;
-  in_every_format(words_of({"NT", "GSTD", "L", "NU", "FC"}),
-                  [&](format f, char transa, const options& letters) {
-                    expect_products(f, transa, letters, sparse<T>{6, 6}, 2, T{2});
-                    expect_products(f, transa, letters, sparse<T>{0, 0}, 2, T{2});
-                    expect_products(f, transa, letters, integer_sparse<T>(6, 6), 0, T{2});
-                  });
+  in_every_format(words_of({"NT", "GSTD", "L", "NU", "FC"}), [&](const options& letters) {
+    expect_products(letters, sparse<T>{6, 6}, 2, T{2});
+    expect_products(letters, sparse<T>{0, 0}, 2, T{2});
+    expect_products(letters, integer_sparse<T>(6, 6), 0, T{2});
+  });
 }
 
 TYPED_TEST(sparse_product, has_short_forms) {
@@ -127,11 +125,13 @@ TYPED_TEST(sparse_product, is_accurate_on_random_data_across_its_cache_blocks) {
   const auto b = random_matrix<T>(order, 2);
   for (const std::string word : {"TTLNF", "NSLUF"}) {
     const auto expected = times(model_of(a, options(format::csr, word).in_product()), b);
-    in_every_format({word}, [&](format f, char transa, const options& letters) {
+    in_every_format({word}, [&](const options& letters) {
+      const format f = letters.storage();
       if (f == format::bsr) return;
       matrix<T> c(order, 2);
       stored_matrix<T>(f, a, false, true)
-          .mm(transa, 2, T{1}, letters.descriptor(), b.data(), b.ld(), T{0}, c.data(), c.ld());
+          .mm(letters.transa(), 2, T{1}, letters.descriptor(), b.data(), b.ld(), T{0}, c.data(),
+              c.ld());
       EXPECT_TRUE(close(c, expected, 4));
     });
   }
@@ -144,7 +144,7 @@ TYPED_TEST(sparse_product, buffers_a_small_general_coo_product_if_it_can) {
     auto a = integer_sparse<T>(rows, 5, 1, 9);
     a.entries.resize(nnz);
     return refusing_each_request([&](const core_watch& watch) {
-      expect_products(format::coo, word[0], options(format::coo, word), a, n, number<T>(2, 1));
+      expect_products(options(format::coo, word), a, n, number<T>(2, 1));
       EXPECT_TRUE(watch.warnings.empty());
     });
   };
@@ -158,13 +158,14 @@ TYPED_TEST(sparse_product, buffers_a_small_general_coo_product_if_it_can) {
 }
 
 TEST(sparse_product_sizes, an_empty_inner_size_stops_only_bsr_and_skyline_before_beta) {
-  in_every_format({"NGLNF"}, [](format f, char transa, const options& letters) {
+  in_every_format({"NGLNF"}, [](const options& letters) {
+    const format f = letters.storage();
     const stored_matrix<double> stored(f, sparse<double>{6, 0}, false, true);
     const bool untouched = f == format::bsr || f == format::sky;
     const matrix<double> x(0, 1);
     matrix<double> y(6, 1, 1.0), c = y;
-    stored.mv(transa, 1, letters.descriptor(), x.data(), 2, y.data());
-    stored.mm(transa, 1, 1, letters.descriptor(), x.data(), 1, 2, c.data(), c.ld());
+    stored.mv(letters.transa(), 1, letters.descriptor(), x.data(), 2, y.data());
+    stored.mm(letters.transa(), 1, 1, letters.descriptor(), x.data(), 1, 2, c.data(), c.ld());
     EXPECT_TRUE(same(y, matrix<double>(6, 1, untouched ? 1 : 2)));
     EXPECT_TRUE(same(c, y));
   });

@@ -29,18 +29,17 @@ testing::AssertionResult solved(const matrix<T>& actual, const matrix<T>& expect
 
 /// Checks sv, and sm with n columns, into other arrays and in place.
 template <class T>
-void expect_solves(format f, char transa, const options& letters, const sparse<T>& a, int n,
-                   T alpha) {
+void expect_solves(const options& letters, const sparse<T>& a, int n, T alpha) {
   const meaning m = letters.in_solve();
   const bool row_major = letters.zero_based();
-  const stored_matrix<T> stored(f, a, row_major, m.lower);
+  const stored_matrix<T> stored(letters.storage(), a, row_major, m.lower);
   const matrix<T> model = model_of(a, m);
 
   const auto solution = integer_matrix<T>(a.rows, 1, 2);
   auto x = times(model, solution);
   matrix<T> y(a.rows, 1, not_a_number<T>);
   for (matrix<T>* result : {&y, &x}) {
-    stored.sv(transa, alpha, letters.descriptor(), x.data(), result->data());
+    stored.sv(letters.transa(), alpha, letters.descriptor(), x.data(), result->data());
     EXPECT_TRUE(solved(*result, times(alpha, solution), m));
   }
 
@@ -48,7 +47,7 @@ void expect_solves(format f, char transa, const options& letters, const sparse<T
   auto b = in_layout(times(model, solutions), row_major);
   matrix<T> c(b.rows(), b.columns(), not_a_number<T>, 1);
   for (matrix<T>* result : {&c, &b}) {
-    stored.sm(transa, n, alpha, letters.descriptor(), b.data(), b.ld(), result->data(),
+    stored.sm(letters.transa(), n, alpha, letters.descriptor(), b.data(), b.ld(), result->data(),
               result->ld());
     EXPECT_TRUE(solved(*result, in_layout(times(alpha, solutions), row_major), m));
   }
@@ -59,21 +58,19 @@ ZEB_TYPED_SUITE(sparse_solve, all_types);
 TYPED_TEST(sparse_solve, follows_every_letter_in_every_format) {
   using T = TypeParam;
   const auto a = integer_sparse<T>(12, 12);
-  in_every_format(every_word(), [&](format f, char transa, const options& letters) {
-    expect_solves(f, transa, letters, a, 13, number<T>(2, -1));
-  });
+  in_every_format(every_word(),
+                  [&](const options& letters) { expect_solves(letters, a, 13, number<T>(2, -1)); });
 }
 
 /// A single row-major column still has its leading dimension, here 2 and 4.
 TYPED_TEST(sparse_solve, takes_one_or_no_column_an_empty_matrix_and_a_trivial_alpha) {
   using T = TypeParam;
   const auto a = integer_sparse<T>(12, 12);
-  in_every_format(words_of({"NT", "TD", "LU", "NU", "FC"}),
-                  [&](format f, char transa, const options& letters) {
-                    expect_solves(f, transa, letters, a, 1, T{1});
-                    expect_solves(f, transa, letters, a, 0, T{0});
-                    expect_solves(f, transa, letters, sparse<T>{0, 0}, 2, T{2});
-                  });
+  in_every_format(words_of({"NT", "TD", "LU", "NU", "FC"}), [&](const options& letters) {
+    expect_solves(letters, a, 1, T{1});
+    expect_solves(letters, a, 0, T{0});
+    expect_solves(letters, sparse<T>{0, 0}, 2, T{2});
+  });
 }
 
 TYPED_TEST(sparse_solve, has_a_short_form) {
@@ -98,7 +95,7 @@ TYPED_TEST(sparse_solve, warns_and_goes_on_without_memory_for_the_rows_of_coo) {
   for (const std::string& word : words_of({"NC", "TD", "LU", "N", "FC"})) {
     SCOPED_TRACE(word);
     const core_watch watch(core_watch::all);
-    expect_solves(format::coo, word[0], options(format::coo, word), a, 5, T{2});
+    expect_solves(options(format::coo, word), a, 5, T{2});
     EXPECT_EQ(watch.warnings, std::vector<std::string>(4, +routine_name<T>("COOSM")));
   }
 }
