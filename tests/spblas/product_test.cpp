@@ -180,9 +180,10 @@ TEST(sparse_product_sizes, a_slice_of_rows_may_name_columns_beyond_k) {
   EXPECT_EQ(y[1], 400);
 }
 
+/// The mirror image of the second row's entry would meet what lies beyond x.
 TEST(sparse_product_sizes, a_symmetric_bsr_matrix_ends_at_its_shorter_side) {
-  const double val[] = {5}, x[] = {1, NAN};
-  const int indx[] = {1}, ia[] = {1, 2, 2};
+  const double val[] = {5, 7}, x[] = {1, NAN};
+  const int indx[] = {1, 1}, ia[] = {1, 2, 3};
   double y[] = {10, 20};
   layer::bsrmv('N', 2, 1, 1, 3.0, "SLUF", val, indx, ia, ia + 1, x, 1.0, y);
   EXPECT_EQ(y[0], 13);
