@@ -1,6 +1,7 @@
-/// The serial inverse of a triangle, by halves: nearly all the work is done by triangular solves.
+/// The inverse of a diagonal block, by halves: nearly all the work is done by triangular solves.
 
 #include "core/openblas.hpp"
+#include "zeb/blas.hpp"
 #include "zeb_core/blas.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/lapack/trtri.hpp"
@@ -13,6 +14,11 @@ namespace {
 
 /// The largest order that is inverted column by column.
 constexpr int small_order = 16;
+
+/// From here on the solves are the layer's. With serial ones, ?trtri of order 2000 gains a factor
+/// of 2.6 on 8 threads instead of 3.3.
+template <class T>
+constexpr int least_parallel_order = is_complex<T> ? 200 : 400;
 
 template <class T>
 void invert_by_halves(char uplo, char diag, int n, T* a, int lda) {
@@ -27,9 +33,17 @@ void invert_by_halves(char uplo, char diag, int n, T* a, int lda) {
 
   // The block that couples the halves is divided by both of them, while they are not yet inverted.
   T* const coupling = at(a, lda, rows.first, columns.first);
-  trsm('L', uplo, 'N', diag, rows.count, columns.count, T{-1}, diagonal(rows), lda, coupling, lda);
-  trsm('R', uplo, 'N', diag, rows.count, columns.count, T{1}, diagonal(columns), lda, coupling,
-       lda);
+  const auto divide_with = [&](auto solve) {
+    solve('L', uplo, 'N', diag, rows.count, columns.count, T{-1}, diagonal(rows), lda, coupling,
+          lda);
+    solve('R', uplo, 'N', diag, rows.count, columns.count, T{1}, diagonal(columns), lda, coupling,
+          lda);
+  };
+  if (n >= least_parallel_order<T>) {
+    divide_with(layer::trsm);
+  } else {
+    divide_with(trsm);
+  }
   invert_by_halves(uplo, diag, leading.count, diagonal(leading), lda);
   invert_by_halves(uplo, diag, trailing.count, diagonal(trailing), lda);
 }

@@ -41,7 +41,15 @@ int lu_blocks_in_a_task(const question&) { return 1; }
 
 int cholesky_tile_size(const question& q) { return q.n1 < 256 ? 1 : q.n1 < 1000 ? 64 : 96; }
 
-int inverse_block_size(const question& q) { return blocks_for(q.n1, std::max(1, q.n1 / 256)); }
+/// Two blocks beat three to eight by up to 1.3 from order 1000 on; threads pay from about 400 on,
+/// or 200 for complex elements.
+int inverse_block_size(const question& q) {
+  const bool complex = q.precision == 'C' || q.precision == 'Z';
+  return q.n1 < (complex ? 200 : 400) ? 1 : blocks_for(q.n1, 2);
+}
+
+/// Blocks gain 1.3 to 2 at orders 200 and 1000, but lose 5 to 15% in double complex.
+int packed_reduction_block_size(const question& q) { return q.precision == 'Z' ? 1 : 32; }
 
 // clang-format off
 constexpr tuning table[] = {
@@ -54,7 +62,7 @@ constexpr tuning table[] = {
 
     // Triangular inverse and packed reductions
     {"TRTRI", block_size, inverse_block_size},
-    {"SPTRD HPTRD", block_size, always<32>},
+    {"SPTRD HPTRD", block_size, packed_reduction_block_size},
 
     // QR and the use of its Q
     // For tall matrices and wide complex ones; "B" asks for a workspace factor. 16 takes a third

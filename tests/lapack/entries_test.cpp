@@ -106,8 +106,10 @@ TYPED_TEST(checks, packed_routines) {
                                          {{'U', 3, 0, 3}, 0}});
 }
 
-TYPED_TEST(checks, laed0) {
-  using R = real_t<TypeParam>;
+ZEB_TYPED_SUITE(real_checks, real_types);
+
+TYPED_TEST(real_checks, laed0) {
+  using R = TypeParam;
   expect_positions<int, int, int, int, int>(
       routine_name<R>("LAED0"),
       [](int icompq, int qsiz, int n, int ldq, int ldqs, int* info) {

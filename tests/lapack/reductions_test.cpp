@@ -216,8 +216,10 @@ TYPED_TEST(divide_and_conquer, diagonalises_a_tridiagonal_matrix) {
   EXPECT_TRUE(close(transformed(q, diagonal_matrix<T>(d), 'C', q), a, 50));
 }
 
-TYPED_TEST(divide_and_conquer, merges_two_halves) {
-  using R = real_t<TypeParam>;
+ZEB_TYPED_SUITE(rank_one_update, real_types);
+
+TYPED_TEST(rank_one_update, merges_two_halves) {
+  using R = TypeParam;
   constexpr int n = 4, half = 2;
   // Two diagonal halves, coupled by rho z z'; each half of z has norm 1.
   std::vector<R> d{1, 3, 2, 5}, z{R(0.6), R(0.8), R(0.8), R(-0.6)};

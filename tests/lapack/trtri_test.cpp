@@ -85,7 +85,7 @@ TYPED_TEST(trtri, agrees_with_lapack_with_and_without_a_remainder) {
 }
 
 TYPED_TEST(trtri, agrees_with_lapack_at_the_cores_own_block_sizes) {
-  for (const int n : {16, 17, 100, 601}) expect_each_inverse<TypeParam>(n);
+  for (const int n : {16, 17, 100, 801}) expect_each_inverse<TypeParam>(n);
 }
 
 TYPED_TEST(trtri, names_the_first_zero_on_the_diagonal_and_changes_nothing) {

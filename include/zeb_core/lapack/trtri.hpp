@@ -1,4 +1,4 @@
-/// The serial inverse of a triangle.
+/// The inverse of a diagonal block.
 #pragma once
 
 #include <algorithm>
@@ -7,7 +7,8 @@
 #include "zeb/overloads.hpp"
 #include "zeb_core/argument_checks.hpp"
 
-/// zeb_lapack_?trti2: checks its arguments, but does not look for zeros on the diagonal.
+/// zeb_lapack_?trti2: checks its arguments, but does not look for zeros on the diagonal. A large
+/// triangle may go parallel, through the layer's ?trsm.
 ZEB_DECLARE_ALL(ZEB_TRTRI, zeb_lapack_, trti2)
 
 namespace zeb::core {
