@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <climits>
+#include <cstdint>
 #include <string_view>
 
 #include "zeb_core/lapack/auxiliary.hpp"
+#include "zeb_core/lapack/tsqr.hpp"
 #include "zeb_core/split.hpp"
 
 namespace zeb::core {
@@ -51,6 +53,25 @@ int inverse_block_size(const question& q) {
 /// Blocks gain 1.3 to 2 at orders 200 and 1000, but lose 5 to 15% in double complex.
 int packed_reduction_block_size(const question& q) { return q.precision == 'Z' ? 1 : 32; }
 
+/// The row block of the tall-skinny QR in units of n, no taller than the matrix needs. At
+/// 100000 x 100, 2000 rows take a tenth less time than 1000 and a fifth less than 4000. With a few
+/// columns, and in single real, 4000 are about a tenth better than 2000.
+int tsqr_block_height(char precision, int m, int n) {
+  if (n <= 0) return 1;
+  const int rows = n <= 8 || precision == 'S' ? 4000 : 2000;
+  return std::min(std::max(8, rows / n), blocks_for(m, n));
+}
+
+/// At least 800 and 4 n rows for a leaf: two leaves only draw level with one at 1000 rows of 4 to
+/// 50 columns, and with leaves below 4 n rows the top QR takes what the further ones save.
+int tsqr_leaves(int m, int n) { return std::max(1, m / 4 / std::max(200, n)); }
+
+int getsqr_answer(const question& q) {
+  if (q.n4 == getsqr_most_leaves) return tsqr_leaves(q.n1, q.n2);
+  const std::int64_t height = tsqr_block_height(q.precision, q.n1, q.n2);
+  return static_cast<int>(std::min<std::int64_t>(height * q.n2, INT_MAX));
+}
+
 // clang-format off
 constexpr tuning table[] = {
     // LU and Cholesky
@@ -88,6 +109,7 @@ constexpr tuning table[] = {
      }},
 
     // Tall-skinny QR
+    {"GETSQR", block_size, getsqr_answer},
 
     // Eigenvalue building blocks
     {"BDSQR", crossover, [](const question& q) { return q.n1 == 1 ? 64 : 128; }},
@@ -124,4 +146,11 @@ int zeb_lapack_ilaenv(const int* query, const char* name, const char* options, c
     }
   }
   return 0;
+}
+
+int zeb_lapack_ilaenv_dt(int precision, int routine, int query, int m, int n) noexcept {
+  using namespace zeb::core;
+  if (routine != tsqr_routine || precision < 0 || precision > 3) return 0;
+  if (query == tsqr_row_block) return tsqr_block_height("SDCZ"[precision], m, n);
+  return query == tsqr_most_leaves ? tsqr_leaves(m, n) : 0;
 }

@@ -15,3 +15,4 @@
 #include "zeb/lapack/reserved.h"
 #include "zeb/lapack/tridiagonal_eigen.h"
 #include "zeb/lapack/trtri.h"
+#include "zeb/lapack/tsqr.h"

@@ -58,6 +58,8 @@ inline constexpr overloads<ZEB_UNITARY(zeb_lapack_, mqr)> unmqr;
 inline constexpr overloads<ZEB_UNITARY(zeb_lapack_, mlq)> unmlq;
 inline constexpr overloads<ZEB_UNITARY(zeb_lapack_, mql)> unmql;
 inline constexpr overloads<ZEB_UNITARY(zeb_lapack_, mrq)> unmrq;
+inline constexpr overloads<ZEB_ALL(zeb_lapack_, getsqr)> getsqr;
+inline constexpr overloads<ZEB_ALL(zeb_lapack_, gemtsqr)> gemtsqr;
 
 inline constexpr overloads<ZEB_ALL(zeb_lapack_, getrf)> getrf;
 inline constexpr overloads<ZEB_ALL(zeb_lapack_, getrfnpi)> getrfnpi;

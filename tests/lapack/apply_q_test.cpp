@@ -1,15 +1,12 @@
-#include <sys/mman.h>
-
 #include <array>
-#include <cstring>
 #include <functional>
 #include <string>
 #include <vector>
 
 #include "tests/lapack/householder.hpp"
 #include "tests/support/core_watch.hpp"
+#include "tests/support/read_only.hpp"
 #include "tests/support/tuning.hpp"
-#include "zeb_core/scratch.hpp"
 
 ZEB_OPENBLAS_ALL(ZEB_LARFB, larfb)
 ZEB_OPENBLAS_REAL_AND_COMPLEX(ZEB_UNM2R, orm2r, unm2r)
@@ -19,25 +16,6 @@ ZEB_OPENBLAS_REAL_AND_COMPLEX(ZEB_UNM2R, ormr2, unmr2)
 
 namespace zeb::test {
 namespace {
-
-/// A copy of a matrix in memory that cannot be written.
-template <class T>
-class read_only {
- public:
-  explicit read_only(const matrix<T>& a)
-      : bytes_(elements(a.ld(), a.columns() + 1) * sizeof(T)),
-        pages_(mmap(nullptr, bytes_, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0)) {
-    std::memcpy(pages_, a.data(), bytes_);
-    EXPECT_EQ(mprotect(pages_, bytes_, PROT_READ), 0);
-  }
-  ~read_only() { munmap(pages_, bytes_); }
-
-  const T* data() const { return static_cast<const T*>(pages_); }
-
- private:
-  std::size_t bytes_;
-  void* pages_;
-};
 
 template <class T>
 struct kind {
