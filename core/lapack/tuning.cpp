@@ -112,11 +112,14 @@ constexpr tuning table[] = {
     {"GETSQR", block_size, getsqr_answer},
 
     // Eigenvalue building blocks
-    {"BDSQR", crossover, [](const question& q) { return q.n1 == 1 ? 64 : 128; }},
-    {"STEQR", crossover, [](const question& q) { return q.n1 == 1 ? 128 : 2000; }},
+    // The longest lines for serial (n1 = 1) and for unblocked rotations. From the left, slices win
+    // from 64 columns and products from 250 to 1000; from the right, from 256 and 1000 to 4000 rows.
+    {"BDSQR", crossover, [](const question& q) { return q.n1 == 1 ? 64 : 500; }},
+    {"STEQR", crossover, [](const question& q) { return q.n1 == 1 ? 256 : 2000; }},
+    // A parallel panel of doubles draws level at order 750 and wins by 1.3 at 1000.
     {"LATRD", crossover, [](const question& q) { return q.n1 >= 1000 ? q.n1 : 0; }},
-    {"SYTRD HETRD", block_size, always<32>},
-    {"SYTRD HETRD", crossover, always<64>},
+    // At order 2000, panels of 16 are 1.3 times as fast as those of 32 and as fast as those of 8.
+    {"SYTRD HETRD", block_size, always<16>},
 
     // Every other routine: unblocked, and no crossover.
     {"", block_size, always<1>},
