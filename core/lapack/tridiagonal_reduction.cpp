@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <limits>
 
 #include "core/openblas.hpp"
 #include "zeb/blas.hpp"
@@ -11,6 +10,7 @@
 #include "zeb_core/define.hpp"
 #include "zeb_core/lapack/auxiliary.hpp"
 #include "zeb_core/lapack/eigen.hpp"
+#include "zeb_core/lapack/qr.hpp"
 #include "zeb_core/split.hpp"
 
 #define ZEB_HETD2(name, T, R) \
@@ -84,8 +84,7 @@ void hetrd(char uplo, int n, T* a, int lda, real_t<T>* d, real_t<T>* e, T* tau, 
     }
     openblas::hetd2(uplo, block.n, block.a, lda, block.d, block.e, block.tau, &info);
   }
-  work[0] = whole_number<T>(static_cast<int>(
-      std::clamp<std::int64_t>(std::int64_t{n} * best_nb, 1, std::numeric_limits<int>::max())));
+  report_lwork(work, std::max<std::int64_t>(1, std::int64_t{n} * best_nb));
 }
 
 }  // namespace

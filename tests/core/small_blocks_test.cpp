@@ -5,35 +5,12 @@
 #include <vector>
 
 #include "core/openblas.hpp"
-#include "core/simd.hpp"
-#include "tests/support/core_watch.hpp"
+#include "tests/support/instruction_sets.hpp"
 #include "tests/support/test.hpp"
 #include "zeb_core/blas.hpp"
 
-namespace {
-
-int widest_allowed = zeb::core::avx512;
-std::atomic<int> times_asked = 0;
-
-}  // namespace
-
-int zeb_serv_cpu_detect() noexcept {
-  ++times_asked;
-  return std::min(widest_allowed, ZEB_CORES_OWN(zeb_serv_cpu_detect)());
-}
-
 namespace zeb::test {
 namespace {
-
-void on_each_instruction_set(auto body) {
-  for (const int set : {core::baseline, core::avx2, core::avx512}) {
-    SCOPED_TRACE(describe("instruction set", set));
-    widest_allowed = set;
-    times_asked = 0;
-    body();
-    EXPECT_GT(times_asked, 0);
-  }
-}
 
 /// NaN outside the triangle, and on the diagonal too if it counts as unit.
 template <class T>

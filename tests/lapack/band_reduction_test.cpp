@@ -1,11 +1,12 @@
-#include <oneapi/tbb/task_arena.h>
+#include <algorithm>
+#include <utility>
 
-#include <string>
-#include <vector>
-
+#include "tests/support/application.hpp"
 #include "tests/support/core_watch.hpp"
 #include "tests/support/eigen.hpp"
+#include "tests/support/instruction_sets.hpp"
 #include "tests/support/test.hpp"
+#include "tests/support/wide_spaced.hpp"
 #include "zeb/lapack.hpp"
 
 namespace zeb::test {
@@ -84,13 +85,44 @@ TYPED_TEST(hbrdbn, keeps_the_eigenvalues_and_no_thread_count_changes_a_bit) {
     for (const auto& [n, kd] : {std::pair{150, 2}, {301, 13}, {420, 32}, {300, 71}, {420, 130}}) {
       SCOPED_TRACE(describe(uplo, n, kd));
       reduction<TypeParam> alone{uplo, n, kd};
-      tbb::task_arena(1).execute([&] { alone.run_as_asked(); });
+      in_arena(1, [&] { alone.run_as_asked(); });
       EXPECT_TRUE(close(alone.result.eigenvalues(), alone.by_lapack().eigenvalues(), 100));
       on_each_thread_count([&] {
         expect_same_bits(reduction<TypeParam>{uplo, alone.n, alone.kd}.run_as_asked().result,
                          alone.result);
       });
     }
+  }
+}
+
+TYPED_TEST(hbrdbn, has_kernels_for_every_register_width) {
+  on_each_instruction_set([] {
+    for (const char uplo : {'U', 'L'}) {
+      reduction<TypeParam> call{uplo, 130, 47};
+      EXPECT_TRUE(
+          close(call.run_as_asked().result.eigenvalues(), call.by_lapack().eigenvalues(), 60));
+    }
+  });
+}
+
+TEST(hbrdbn_callers, may_be_many_tasks_whose_threads_outnumber_the_slots) {
+  const auto expected = reduction<double>{'L', 200, 5}.run_as_asked().result;
+  in_application_loop(12, [&](int index) {
+    const thread_override slots(1 + index % 3);
+    expect_same_bits(reduction<double>{'L', 200, 5}.run_as_asked().result, expected);
+  });
+}
+
+TEST(hbrdbn_offsets, reach_beyond_32_bits) {
+  for (const char uplo : {'U', 'L'}) {
+    reduction<float> call{uplo, 30, 25};
+    wide_spaced<float> spaced(call.band);
+    tridiagonal<float> result(call.n);
+    float work;
+    int info;
+    layer::hbrdbn(uplo, call.n, call.kd, spaced.data(), spaced.ld(), result.d.data(),
+                  result.e.data(), &work, 1, &info);
+    expect_same_bits(result, call.run_as_asked().result);
   }
 }
 

@@ -7,7 +7,9 @@
 
 #include "tests/support/core_watch.hpp"
 #include "tests/support/eigen.hpp"
+#include "tests/support/instruction_sets.hpp"
 #include "tests/support/test.hpp"
+#include "tests/support/wide_spaced.hpp"
 #include "zeb/lapack.hpp"
 #include "zeb_core/blas.hpp"
 #include "zeb_core/lapack/auxiliary.hpp"
@@ -151,6 +153,26 @@ TYPED_TEST(lasr3, is_accurate_with_arbitrary_angles) {
       const auto a = random_matrix<TypeParam>(p.m(), p.n());
       EXPECT_TRUE(close(rotated(p, cs, a), rotated_by_lapack(p, cs, a), 20));
     }
+  });
+}
+
+TYPED_TEST(lasr3, has_kernels_for_every_register_width) {
+  tuning = all_serial;
+  on_each_instruction_set([] {
+    for (const char side : {'L', 'R'}) expect_exact<TypeParam>({side, 'V', 'B', 70, 191, 2});
+  });
+}
+
+TEST(lasr3_offsets, reach_beyond_32_bits) {
+  const thread_override threads(3);
+  on_each_path([](char side, char direct) {
+    const problem p{side, 'V', direct, 70, 30, 16};
+    const auto cs = exact_rotations<float>(p), a = integer_matrix<float>(p.m(), p.n(), 1, 1000);
+    wide_spaced<float> spaced(a);
+    std::vector<float> work(4 * p.k * p.k + p.k * p.veclen);
+    layer::lasr3(side, 'V', direct, p.m(), p.n(), p.k, cs.data(), cs.ld(), spaced.data(),
+                 spaced.ld(), work.data(), nullptr, nullptr);
+    EXPECT_TRUE(same(spaced.gathered(), rotated_by_lapack(p, cs, a))) << p.text();
   });
 }
 

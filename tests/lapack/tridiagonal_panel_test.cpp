@@ -4,7 +4,9 @@
 #include <vector>
 
 #include "tests/support/core_watch.hpp"
+#include "tests/support/dense.hpp"
 #include "tests/support/eigen.hpp"
+#include "tests/support/instruction_sets.hpp"
 #include "tests/support/test.hpp"
 #include "zeb/lapack.hpp"
 #include "zeb_core/lapack/auxiliary.hpp"
@@ -43,9 +45,7 @@ namespace {
 /// diagonal are not zero, and must be ignored.
 template <class T>
 matrix<T> random_triangle(char uplo, int n, T elsewhere) {
-  auto a = random_matrix<T>(n, n);
-  const bool upper = upper_case(uplo) == 'U';
-  return a.fill([&](int i, int j) { return (upper ? i > j : i < j) ? elsewhere : a(i, j); });
+  return triangle_of(upper_case(uplo), random_matrix<T>(n, n), elsewhere);
 }
 
 template <class T>
@@ -94,6 +94,29 @@ TYPED_TEST(latrd, gives_the_panel_of_lapack) {
       }
     }
   });
+}
+
+TYPED_TEST(latrd, has_kernels_for_every_register_width) {
+  largest_parallel_order = 1000;
+  const thread_override threads(3);
+  on_each_instruction_set([] {
+    for (const char uplo : {'U', 'L'}) expect_panel_of_lapack<TypeParam>(uplo, 90, 5);
+  });
+}
+
+TEST(latrd_temporaries, stay_in_the_spare_rows_of_w) {
+  using T = zeb_complex_double;
+  largest_parallel_order = 1000;
+  const thread_override threads(2);
+  // In the third column of a panel: W' v for the upper triangle, V' v for the lower one.
+  const auto upper = panel<T>{'U', 10, 3}.reduce_by(layer::latrd);
+  EXPECT_TRUE(close(block_of(upper.w, 2, 1, 8, 0),
+                    product('C', block_of(upper.w, 7, 2, 0, 1), 'N', block_of(upper.a, 7, 1, 0, 7)),
+                    20));
+  const auto lower = panel<T>{'L', 10, 3}.reduce_by(layer::latrd);
+  EXPECT_TRUE(close(block_of(lower.w, 2, 1, 0, 2),
+                    product('C', block_of(lower.a, 7, 2, 3, 0), 'N', block_of(lower.a, 7, 1, 3, 2)),
+                    20));
 }
 
 TYPED_TEST(latrd, is_silently_serial_without_scratch) {
