@@ -90,30 +90,37 @@ struct blocked_lu {
          element(i0, columns.first), lda, T{1}, element(rows.first, columns.first), lda, more...);
   }
 
-  /// Factors the columns from their diagonal down by kernel(m, n, a, lda, ipiv, info, more...),
-  /// and makes its pivots and its status count from the start of the matrix. False if it fails.
+  /// Factors a panel, counted from 0, by kernel(m, n, a, lda, ipiv, info, more...). False if the
+  /// kernel fails.
   template <class Kernel, class... More>
-  bool factor_columns(share columns, Kernel kernel, More... more) const {
-    const int offset = columns.first;
+  bool factor_panel(int panel, Kernel kernel, More... more) const {
+    const int i0 = panel * nb;
     int status = 0;
-    if (kernel(m - offset, columns.count, element(offset, offset), lda, ipiv + offset, &status,
-               more...) != 0) {
-      return false;
-    }
-    if (*info == 0 && status > 0) *info = offset + status;
-    for (int i = offset; i < std::min(columns.end(), m); ++i) ipiv[i] += offset;
-    return true;
+    const int result = kernel(m - i0, nb, element(i0, i0), lda, ipiv + i0, &status, more...);
+    count_from_matrix({i0, nb}, status);
+    return result == 0;
   }
 
   /// Factors the last block and gives every block before it the interchanges of all later ones.
   bool finish() const {
-    const int offset = last * nb;
-    if (!factor_columns({offset, n - offset}, core::getrf_local, 0, offset)) return false;
+    const int k0 = last * nb;
+    int status = 0;
+    if (core::getrf_local(m - k0, n - k0, element(k0, k0), lda, ipiv + k0, &status, 0, k0) != 0) {
+      return false;
+    }
+    count_from_matrix({k0, mn() - k0}, status);
     getrf_left_swap_loop();
     return true;
   }
 
  private:
+  /// A kernel counts its pivots and its status from its own block. Panels are factored in order,
+  /// so the first zero pivot is the one that stays in info.
+  void count_from_matrix(share pivots, int status) const {
+    if (*info == 0 && status > 0) *info = pivots.first + status;
+    for (int i = pivots.first; i < pivots.end(); ++i) ipiv[i] += pivots.first;
+  }
+
   void getrf_left_swap_loop() const {
     const auto getrf_dag_left_swap_body = [this](int block, int) {
       layer::laswp(nb, element(0, block * nb), lda, (block + 1) * nb + 1, mn(), ipiv, 1);

@@ -61,7 +61,8 @@ class getrf_dag_worker {
       lu_.solve_with_panel(i0, columns);
       lu_.subtract_product(i0, lu_.rows_below(i0), columns, core::gemm);
     }
-    if (factors_panel && !lu_.factor_columns(columns, core::xgetrf_local, index_, columns.first)) {
+    if (factors_panel &&
+        !lu_.factor_panel(block_first - 1, core::xgetrf_local, index_, columns.first)) {
       dag_.failed = true;
     }
   }
@@ -78,7 +79,7 @@ bool factor_by_workers(blocked_lu<T>& lu, int nthr, int* state) {
   const int most_blocks = lu.ask(getrf_query::blocks_in_a_task, nthr);
   constexpr int any_number_of_panels = 1000000000;
   zeb_lapack_dag1d_init(&nthr, &lu.nblk, &lu.last, &most_blocks, &any_number_of_panels, state);
-  if (!lu.factor_columns({0, lu.nb}, core::getrf_local, 0, 0)) return false;
+  if (!lu.factor_panel(0, core::getrf_local, 0, 0)) return false;
 
   getrf_dag dag{state};
   task_group::run_and_wait([&](task_group& workers) {

@@ -6,8 +6,8 @@
 
 #include <array>
 #include <atomic>
-#include <memory>
 #include <mutex>
+#include <new>
 #include <span>
 
 #include "common/task_group.hpp"
@@ -97,15 +97,11 @@ struct getrf_recursive_record {
 
   /// Factors a panel, counted from 0, and packs it.
   void factor_panel(int panel) {
-    const share columns{panel * lu.nb, lu.nb};
     const int narrow_nb = lu.m > 12000 ? 16 : 8;
-    const bool factored = nested ? lu.factor_columns(columns, core::xgetrf_local, 0, columns.first)
-                                 : lu.factor_columns(columns, getrf_recursive<T>, narrow_nb);
-    if (!factored) {
-      failed = true;
-    } else if (prepack) {
-      prepack.pack(panel);
-    }
+    const bool factored = nested ? lu.factor_panel(panel, core::xgetrf_local, 0, panel * lu.nb)
+                                 : lu.factor_panel(panel, getrf_recursive<T>, narrow_nb);
+    if (!factored) failed = true;
+    if (prepack) prepack.pack(panel);
   }
 
   void subtract_product(int panel, share rows, share columns) const {
@@ -231,27 +227,22 @@ int threads_for_graph(blocked_lu<T>& lu, int nthr, int* dag1d_state) {
   return nthr;
 }
 
-/// False if a panel kernel failed.
+enum class outcome { factored, untouched_without_memory, kernel_failed };
+
 template <class T>
-bool factor_by_graph(blocked_lu<T>& lu, int nthr, bool nested) {
+outcome factor_by_graph(blocked_lu<T>& lu, int nthr, bool nested) {
   const scratch<int> dag1d_state = lu.allocate_dag1d_state();
-  if (!dag1d_state) {
-    lu.factor_without_scratch();
-    return true;
-  }
+  if (!dag1d_state) return outcome::untouched_without_memory;
   nthr = threads_for_graph(lu, nthr, dag1d_state.data());
 
   getrf_recursive_record<T> record{lu, nested};
   if (!nested && pays_to_prepack(lu)) record.prepack.set_up();
   const getrf_graph<T> graph(lu);
-  if (!graph) {
-    lu.factor_without_scratch();
-    return true;
-  }
+  if (!graph) return outcome::untouched_without_memory;
 
   record.factor_panel(0);
   if (!record.failed) getrf_graph_run(record, graph, nthr);
-  return !record.failed && lu.finish();
+  return !record.failed && lu.finish() ? outcome::factored : outcome::kernel_failed;
 }
 
 }  // namespace
@@ -266,13 +257,17 @@ int getrf_recursive(int m, int n, T* a, int lda, int* ipiv, int* info, int nb) {
   const int nthr = zeb_serv_get_max_threads();
   if (lu.stays_serial(nthr)) {
     nested ? lu.factor_unblocked() : lu.factor_serially();
-  } else if (!lu.cut_into_blocks(nested ? nb : lu.ask(getrf_query::block_size, nthr))) {
-    lu.factor_unblocked();
-  } else if (!factor_by_graph(lu, nthr, nested)) {
-    *info = ZEB_INFO_KERNEL_FAILED;
-    return 1;
+    return 0;
   }
-  return 0;
+  if (!lu.cut_into_blocks(nested ? nb : lu.ask(getrf_query::block_size, nthr))) {
+    lu.factor_unblocked();
+    return 0;
+  }
+
+  const outcome result = factor_by_graph(lu, nthr, nested);
+  if (result == outcome::untouched_without_memory) lu.factor_without_scratch();
+  if (result == outcome::kernel_failed) *info = ZEB_INFO_KERNEL_FAILED;
+  return result == outcome::kernel_failed;
 }
 
 #define ZEB_INSTANTIATE(p, T, R) template int getrf_recursive(int, int, T*, int, int*, int*, int);

@@ -5,14 +5,12 @@
 
 ZEB_OPENBLAS_ALL(ZEB_LACPY, lacpy)
 ZEB_OPENBLAS_ALL(ZEB_LASET, laset)
-ZEB_OPENBLAS_ALL(ZEB_LASWP, laswp)
 ZEB_OPENBLAS_ALL(ZEB_LARFG, larfg)
 ZEB_OPENBLAS_REAL_MEMBERS(ZEB_LAMCH, lamch)
 
 #define ZEB_EXPORT_AUXILIARIES(p, T, R)                          \
   ZEB_DEFINE(zeb_lapack_x##p##lacpy, 7, zeb::openblas::p##lacpy) \
   ZEB_DEFINE(zeb_lapack_x##p##laset, 7, zeb::openblas::p##laset) \
-  ZEB_DEFINE(zeb_lapack_x##p##laswp, 7, zeb::openblas::p##laswp) \
   ZEB_DEFINE(zeb_lapack_##p##larfg, 5, zeb::openblas::p##larfg)
 ZEB_FOR_ALL_TYPES(ZEB_EXPORT_AUXILIARIES)
 

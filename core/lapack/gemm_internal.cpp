@@ -3,30 +3,78 @@
 
 #include "zeb_core/lapack/gemm_internal.hpp"
 
+#include <algorithm>
 #include <functional>
 #include <memory>
 #include <mutex>
 #include <new>
 
+#include "core/lapack/strip_update.hpp"
 #include "zeb_core/blas.hpp"
 #include "zeb_core/define.hpp"
-#include "zeb_core/lapack/auxiliary.hpp"
 #include "zeb_core/scratch.hpp"
 #include "zeb_core/split.hpp"
 
 namespace zeb::core {
 namespace {
 
+/// The part of C that stays in registers: three vectors high, and as wide as leaves four free.
+template <class T, int bytes>
+struct register_tile {
+  static constexpr int lanes = bytes / sizeof(real_t<T>), vectors = 3;
+  static constexpr int rows = vectors * bytes / sizeof(T);
+  static constexpr int columns = (bytes == 64 ? 8 : 4) / reals_in<T>;
+};
+
+/// A panel as strips of a tile's height, one after the other, each a matrix without gaps.
 template <class T>
 struct packed_panel {
-  scratch<T> elements;
+  scratch<T> strips;
   packed_panel* next = nullptr;
   const T* source = nullptr;  ///< Null while the buffer is free.
   int rows = 0;
 
+  static std::size_t capacity_for(int m, int k) {
+    return elements(round_up<std::size_t>(m, register_tile<T, 64>::rows), k);
+  }
+
   bool holds(const T* row) const {
     return source != nullptr && !std::less{}(row, source) && std::less{}(row, source + rows);
   }
+
+  void pack(int k, int lda) const {
+    with_widest_vectors([&](auto bytes) {
+      constexpr int height = register_tile<T, bytes>::rows;
+      for (int top = 0; top < rows; top += height) {
+        const int count = std::min(height, rows - top);
+        for (int j = 0; j < k; ++j) {
+          std::copy_n(at(source, lda, top, j), count, at(strip_at(top, k), height, 0, j));
+        }
+      }
+    });
+  }
+
+  /// C := C - A B, where A is m rows of the panel from `first_row` on.
+  void subtract_product(int first_row, int m, int n, int k, const T* b, int ldb, T* c,
+                        int ldc) const {
+    with_widest_vectors([&](auto bytes) {
+      using tile = register_tile<T, bytes>;
+      for (int done = 0, count = 0; done < m; done += count) {
+        const int row = first_row + done, skipped = row % tile::rows;
+        count = std::min(tile::rows - skipped, m - done);
+        const strip_update<T> update{
+            k, strip_at(row - skipped, k) + skipped, tile::rows, b, ldb, c + done, ldc};
+        int j = 0;
+        for (; n - j >= tile::columns; j += tile::columns) {
+          update.from(0, j).template on_rows<tile::lanes, tile::vectors, tile::columns>(count);
+        }
+        for (; j < n; ++j) update.from(0, j).template on_rows<tile::lanes, tile::vectors, 1>(count);
+      }
+    });
+  }
+
+ private:
+  T* strip_at(int top, int k) const { return strips.data() + elements(top, k); }
 };
 
 /// An object in the core's memory, or null.
@@ -53,8 +101,8 @@ class panel_store {
 
   /// Null when memory is refused.
   packed_panel<T>* add_buffer() {
-    scratch<T> elements(capacity_);
-    auto* const buffer = elements ? create<packed_panel<T>>(std::move(elements), first_) : nullptr;
+    scratch<T> strips(capacity_);
+    auto* const buffer = strips ? create<packed_panel<T>>(std::move(strips), first_) : nullptr;
     if (buffer != nullptr) first_ = buffer;
     return buffer;
   }
@@ -95,7 +143,7 @@ class panel_store {
 
 template <class T>
 panel_store<T>* create_store(int m, int k) {
-  auto* const store = create<panel_store<T>>(elements(m, k));
+  auto* const store = create<panel_store<T>>(packed_panel<T>::capacity_for(m, k));
   if (store == nullptr || store->add_buffer() != nullptr) return store;
   destroy(store);
   return nullptr;
@@ -110,17 +158,15 @@ int run_pack_op(char transa, char transb, int m, int n, int k, T alpha, const T*
       handle = create_store<T>(m, k);
       return handle == nullptr;
     case pack_panel:
-      if (const auto* const panel = store()->reserve(a, m)) {
-        lacpy('A', m, k, a, lda, panel->elements.data(), m);
-      }
+      if (const auto* const panel = store()->reserve(a, m)) panel->pack(k, lda);
       break;
     case pack_multiply:
-      // A panel that got no buffer is read where it lies.
-      if (const auto* const panel = store()->find(a)) {
-        a = panel->elements.data() + (a - panel->source);
-        lda = panel->rows;
+      // A panel that got no buffer is read where it lies, as for any product but an LU update.
+      if (const auto* const panel = store()->find(a); panel && alpha == T{-1} && beta == T{1}) {
+        panel->subtract_product(static_cast<int>(a - panel->source), m, n, k, b, ldb, c, ldc);
+      } else {
+        gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
       }
-      gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
       break;
     case pack_retire:
       store()->retire(a);

@@ -9,7 +9,7 @@
 #include <cstdint>
 #include <limits>
 
-#include "core/lapack/column_update.hpp"
+#include "core/lapack/strip_update.hpp"
 #include "zeb_core/blas.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/lapack/auxiliary.hpp"

@@ -32,17 +32,6 @@ int always(const question&) {
   return value;
 }
 
-int lu_stays_serial(const question& q) { return std::min(q.n1, q.n2) < 256; }
-
-int lu_block_size(const question& q) {
-  const int order = std::min(q.n1, q.n2);
-  return order < 1500 ? 48 : order < 5000 ? 96 : 192;
-}
-
-int lu_blocks_in_a_task(const question&) { return 1; }
-
-int cholesky_tile_size(const question& q) { return q.n1 < 256 ? 1 : q.n1 < 1000 ? 64 : 96; }
-
 /// Two blocks beat three to eight by up to 1.3 from order 1000 on; threads pay from about 400 on,
 /// or 200 for complex elements.
 int inverse_block_size(const question& q) {
@@ -75,11 +64,25 @@ int getsqr_answer(const question& q) {
 // clang-format off
 constexpr tuning table[] = {
     // LU and Cholesky
-    {"GETRF", crossover, lu_stays_serial},
-    {"GETRF", block_size, lu_block_size},
-    {"GETRF", 17, lu_blocks_in_a_task},
+    // Threads break even at order 128 and gain 1.4 at 200; 32 columns of any length gain nothing.
+    {"GETRF", crossover, [](const question& q) -> int {
+       const double order = std::min(q.n1, q.n2);
+       return order < 64 || order * q.n1 * q.n2 < 192.0 * 192 * 192;
+     }},
+    // The best of 8 to 256 at orders 200 to 8000; the panels of a tall matrix want to be narrow.
+    {"GETRF", block_size, [](const question& q) {
+       const int order = std::min(q.n1, q.n2);
+       if (order < 256) return q.n1 > q.n2 || order < 128 ? 16 : 32;
+       return order < 1200 ? 32 : order < 2500 ? 64 : order < 5000 ? 128 : 192;
+     }},
+    // The most blocks and panels in a task. Four blocks gain up to a tenth over one at order 2000.
+    {"GETRF", 17, always<4>},
     {"GETRF", 18, always<INT_MAX>},
-    {"POTRF", block_size, cholesky_tile_size},
+    // Threads break even at order 128. OpenBLAS multiplies tiles of up to 96 without packing them,
+    // and larger ones catch up only at 240.
+    {"POTRF", block_size, [](const question& q) {
+       return q.n1 < 192 ? 1 : q.n1 < 256 ? 48 : q.n1 < 800 ? 64 : q.n1 < 4000 ? 96 : 240;
+     }},
 
     // Triangular inverse and packed reductions
     {"TRTRI", block_size, inverse_block_size},

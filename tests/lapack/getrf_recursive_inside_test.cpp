@@ -2,32 +2,45 @@
 
 #include <oneapi/tbb/task_arena.h>
 
+#include <algorithm>
 #include <array>
 
 #include "tests/lapack/lu_checks.hpp"
-#include "tests/support/application.hpp"
 #include "zeb/lapack.hpp"
+#include "zeb_core/blas.hpp"
 #include "zeb_core/lapack/gemm_internal.hpp"
 
 namespace {
 
 std::array<std::atomic<int>, 5> pack_calls;
 
-/// For a large matrix whose updates are all zero, and need not take their time.
-bool skip_products = false;
+/// The single-precision stand-ins skip the work on a block of zeros, so that a large matrix with
+/// few other elements takes little time.
+bool is_zero(int rows, int columns, const float* b, int ldb) {
+  for (int j = 0; j < columns; ++j) {
+    const float* const column = zeb::at(b, ldb, 0, j);
+    if (std::count(column, column + rows, 0.0f) < rows) return false;
+  }
+  return true;
+}
 
 }  // namespace
 
 ZEB_GEMM_INTERNAL(zeb_blas_xsgemm_internal, float, float) noexcept {
   ++pack_calls[*operation];
-  if (skip_products && *operation == zeb::core::pack_multiply) return 0;
+  if (*operation == zeb::core::pack_multiply && is_zero(*k, *n, b, *ldb)) return 0;
   return ZEB_CORES_OWN(zeb_blas_xsgemm_internal)(transa, transb, m, n, k, alpha, a, lda, b, ldb,
                                                  beta, c, ldc, operation, handle);
 }
 
 ZEB_GEMM(zeb_blas_xsgemm, float, float) noexcept {
-  if (skip_products) return;
+  if (is_zero(*k, *n, b, *ldb)) return;
   ZEB_CORES_OWN(zeb_blas_xsgemm)(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+}
+
+ZEB_TRMM(zeb_blas_xstrsm, float, float) noexcept {
+  if (is_zero(*m, *n, b, *ldb)) return;
+  ZEB_CORES_OWN(zeb_blas_xstrsm)(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
 }
 
 namespace zeb::test {
@@ -119,12 +132,7 @@ TEST(getrf_recursive_failure, of_any_panel_kernel_is_reported_over_a_zero_pivot)
 
 TEST(getrf_recursive_callers, may_be_parallel_tasks_or_have_one_thread) {
   const tuned answers = parallel_with_blocks_of(24);
-  const auto factor = [](int index) {
-    const thread_override threads(8);
-    expect_factorization(random_matrix<double>(200, 200 + index, index), recursive);
-  };
-  in_application_loop(30, factor);
-  in_arena(1, [&] { factor(0); });
+  expect_factorization_for_any_caller(random_matrix<double>(200, 210), recursive);
 }
 
 /// Factors the identity through the exported entry and returns the calls of each pack operation.
@@ -132,12 +140,25 @@ std::array<int, 5> pack_calls_for(matrix<float>& identity, int order) {
   for (auto& calls : pack_calls) calls = 0;
   std::vector<int> ipiv(order);
   int info = 77;
-  skip_products = true;
   layer::getrf(order, order, identity.data(), identity.ld(), ipiv.data(), &info);
-  skip_products = false;
   EXPECT_EQ(info, 0);
   EXPECT_EQ(ipiv.back(), order);
   return {pack_calls[0], pack_calls[1], pack_calls[2], pack_calls[3], pack_calls[4]};
+}
+
+TEST(getrf_recursive_paths, begin_at_order_5000) {
+  auto a = identity<float>(5000);
+  for (const auto& [order, expected] : {std::pair{4999, -2}, {5000, -1}}) {
+    // The two paths tell themselves apart in their question for the block size.
+    int asked_with = 0;
+    const tuned answers([&](const tuning_question& question) -> std::optional<int> {
+      if (question.query == 1) asked_with = question.n4;
+      return std::nullopt;
+    });
+    const thread_override threads(2);
+    pack_calls_for(a, order);
+    EXPECT_EQ(asked_with, expected);
+  }
 }
 
 TEST(getrf_prepacking, begins_at_order_8000_and_is_given_up_without_its_memory) {
@@ -159,7 +180,14 @@ TEST(getrf_prepacking, begins_at_order_8000_and_is_given_up_without_its_memory) 
 
 TEST(getrf_prepacking, gives_the_factors) {
   const int n = 8000;
-  auto a = random_matrix<float>(n, n);
+  const tuned answers = serial_panels_of(100);
+  // The identity, but for the first and last 350 rows and columns.
+  const auto corners = random_matrix<float>(700, 700);
+  const auto spread = [](int i) { return i < 350 ? i : n - 700 + i; };
+  auto a = identity<float>(n);
+  for (int j = 0; j < 700; ++j) {
+    for (int i = 0; i < 700; ++i) a(spread(i), spread(j)) = corners(i, j);
+  }
   auto x = random_matrix<float>(n, 1, 2);
   auto expected = product('N', a, 'N', x);
   std::vector<int> ipiv(n);
@@ -173,7 +201,7 @@ TEST(getrf_prepacking, gives_the_factors) {
   openblas::trmv('U', 'N', 'N', n, a.data(), a.ld(), x.data(), 1);
   openblas::trmv('L', 'N', 'U', n, a.data(), a.ld(), x.data(), 1);
   for (int i = 0; i < n; ++i) std::swap(expected(i, 0), expected(ipiv[i] - 1, 0));
-  EXPECT_TRUE(close(x, expected, n / 4.0));
+  EXPECT_TRUE(close(x, expected, 100));
 }
 
 ZEB_TYPED_SUITE(packed_panels, all_types);

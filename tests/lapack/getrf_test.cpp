@@ -1,7 +1,8 @@
 #include "tests/lapack/lu_checks.hpp"
-#include "tests/support/application.hpp"
 #include "tests/support/wide_spaced.hpp"
 #include "zeb/lapack.hpp"
+
+ZEB_OPENBLAS_ALL(ZEB_LASWP, laswp)
 
 namespace zeb::test {
 namespace {
@@ -109,12 +110,7 @@ TEST(getrf_failure, of_any_panel_kernel_is_reported_over_a_zero_pivot) {
 
 TEST(getrf_callers, may_be_parallel_tasks_or_have_one_thread) {
   const tuned answers = parallel_with_blocks_of(8, 2);
-  const auto factor = [](int index) {
-    const thread_override threads(8);
-    expect_factorization(random_matrix<double>(60 + index, 100, index), layer::getrf);
-  };
-  in_application_loop(100, factor);
-  in_arena(1, [&] { factor(0); });
+  expect_factorization_for_any_caller(random_matrix<double>(120, 100), layer::getrf);
 }
 
 TEST(getrf_offsets, may_exceed_an_int) {
@@ -128,6 +124,17 @@ TEST(getrf_offsets, may_exceed_an_int) {
     result.factors = spaced.gathered();
     expect_factors_of(a, result);
   });
+}
+
+TEST(laswp, exchanges_as_lapack_does_in_either_direction) {
+  const int ipiv[] = {4, 9, 3, 9, 1, 2, 7, 7, 5, 8, 6, 1};
+  for (const auto& [k1, k2, incx] :
+       {std::array{1, 9, 1}, {3, 6, 1}, {4, 3, 1}, {2, 8, -1}, {1, 5, 2}}) {
+    auto a = random_matrix<double>(9, 4), expected = a;
+    layer::laswp(4, a.data(), a.ld(), k1, k2, ipiv, incx);
+    openblas::laswp(4, expected.data(), expected.ld(), k1, k2, ipiv, incx);
+    EXPECT_TRUE(same(a, expected)) << describe(k1, k2, incx);
+  }
 }
 
 ZEB_TYPED_SUITE(getrfnpi, all_types);

@@ -3,8 +3,10 @@
 #pragma once
 
 #include <atomic>
+#include <optional>
 #include <vector>
 
+#include "tests/support/application.hpp"
 #include "tests/support/core_watch.hpp"
 #include "tests/support/dense.hpp"
 #include "tests/support/test.hpp"
@@ -81,6 +83,18 @@ template <class T>
 void expect_factorization(const matrix<T>& a, auto getrf) {
   SCOPED_TRACE(describe(a.rows(), 'x', a.columns()));
   expect_factors_of(a, lu_result<T>(a, getrf));
+}
+
+/// Factors A from each of 100 parallel tasks, and once in an arena of one thread.
+inline void expect_factorization_for_any_caller(const matrix<double>& a, auto getrf) {
+  std::vector<std::optional<lu_result<double>>> results(101);
+  const auto factor = [&](int index) {
+    const thread_override threads(8);
+    results[index].emplace(a, getrf);
+  };
+  in_application_loop(100, factor);
+  in_arena(1, [&] { factor(100); });
+  for (const auto& result : results) expect_factors_of(a, *result);
 }
 
 /// A random matrix with the given columns, from 1, set to zero.

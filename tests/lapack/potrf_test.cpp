@@ -1,6 +1,9 @@
 #include "zeb_core/lapack/potrf.hpp"
 
 #include <atomic>
+#include <chrono>
+#include <thread>
+#include <vector>
 
 #include "tests/support/application.hpp"
 #include "tests/support/core_watch.hpp"
@@ -19,11 +22,22 @@ struct core_variant {
   int processor = 0;         ///< In place of the detected one, unless 0.
   int failing_column = -1;   ///< The diagonal kernel fails on the block that begins here.
   int tiles_in_a_block = 1;  ///< A block is what the core's scheduler takes for one tile.
-  bool has_neighbours = true;
+  /// Two workers that have committed wait for each other, and are then both told of no neighbour.
+  bool workers_finish_together = false;
 } variant;
 
 std::atomic<int> diagonal_blocks, threads_of_diagonal_kernel;
 int tiles_a_side, thread_count;
+
+thread_local bool has_just_committed = false;
+std::atomic<int> workers_arrived;
+
+void wait_for_second_worker() {
+  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(2);
+  ++workers_arrived;
+  while (workers_arrived < 2 && std::chrono::steady_clock::now() < deadline)
+    std::this_thread::yield();
+}
 
 void prepare_blocks(int* state) {
   const int blocks = zeb::blocks_for(tiles_a_side, variant.tiles_in_a_block);
@@ -37,6 +51,7 @@ void get_block(decltype(&zeb_lapack_dag1st_gettiles) query, int& tile_j, int& ti
                int& tile_count, int* state) {
   int j = block_of(tile_j), i = block_of(tile_i), k = block_of(step_k);
   query(&j, &i, &k, &tile_count, state);
+  has_just_committed = false;
   tile_j = first_tile_of(j);
   tile_i = first_tile_of(i);
   step_k = first_tile_of(k);
@@ -75,6 +90,7 @@ void zeb_lapack_dag1st_committiles(const int* tile_j, const int* tile_i, const i
                                    const int* tile_count, int* state) noexcept {
   const int j = block_of(*tile_j), i = block_of(*tile_i), next = block_of(*next_step);
   ZEB_CORES_OWN(zeb_lapack_dag1st_committiles)(&j, &i, &next, tile_count, state);
+  has_just_committed = true;
 }
 
 ZEB_GETTILES(zeb_lapack_dag1st_gettiles) noexcept {
@@ -83,8 +99,8 @@ ZEB_GETTILES(zeb_lapack_dag1st_gettiles) noexcept {
 }
 
 ZEB_GETTILES(zeb_lapack_dag1st_gettiles_neighbour) noexcept {
-  // Without neighbours, only the first column fans out, so that the tasks become many.
-  if (!variant.has_neighbours && (*tile_j > 1 || *tile_i == 1)) {
+  if (variant.workers_finish_together && has_just_committed) {
+    wait_for_second_worker();
     *step_k = 0;
     return;
   }
@@ -225,10 +241,15 @@ TEST_F(potrf_tiles, stop_and_report_when_the_diagonal_kernel_fails) {
 }
 
 TEST_F(potrf_tiles, are_all_done_when_workers_find_no_neighbour_at_the_same_time) {
-  const tuned answers = tiles_of(8);
-  const thread_override threads(2);
-  variant.has_neighbours = false;
-  for (int round = 0; round < 300 && !HasFailure(); ++round) expect_factorization<double>('L', 72);
+  const tuned answers = tiles_of(24);
+  variant.workers_finish_together = true;
+  workers_arrived = 0;
+  // The two solves of the first column are then the only tasks, and as many as there are threads.
+  in_arena(2, [] {
+    const thread_override threads(2);
+    expect_factorization<double>('L', 72);
+  });
+  EXPECT_GE(workers_arrived, 2);
 }
 
 TEST_F(potrf_tiles, keep_the_diagonal_kernel_serial_on_the_newer_processors) {
@@ -247,12 +268,18 @@ TEST_F(potrf_tiles, keep_the_diagonal_kernel_serial_on_the_newer_processors) {
 
 TEST_F(potrf_tiles, may_be_called_from_parallel_tasks_or_with_one_thread) {
   const tuned answers = tiles_of(16);
-  const auto factor = [](int index) {
+  const auto a = positive_definite_matrix<double>(130);
+  std::vector results(101, std::pair(a, 77));
+  const auto factor = [&](int index) {
     const thread_override threads(8);
-    expect_factorization<double>(index % 2 == 0 ? 'L' : 'U', 70 + index);
+    results[index] = factored('L', a);
   };
   in_application_loop(100, factor);
-  in_arena(1, [&] { factor(0); });
+  in_arena(1, [&] { factor(100); });
+  for (const auto& [stored, info] : results) {
+    EXPECT_EQ(info, 0);
+    expect_factor_of(a, 'L', stored);
+  }
 }
 
 TEST_F(potrf_tiles, may_lie_beyond_the_range_of_an_int) {

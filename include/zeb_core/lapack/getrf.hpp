@@ -12,7 +12,7 @@ ZEB_DECLARE_ALL(ZEB_GETRFNPI, zeb_lapack_x, getrfnpi)
 
 /// zeb_lapack_x?getrf_local, ?getrf_local: factor a block that begins `offset` rows and columns
 /// into a larger matrix, for worker `thread`. Pivots and info count from the block's first row. The
-/// result is 0, or non-zero if the block could not be factored, which this core's never are.
+/// result is 0, or non-zero if the block could not be factored; this core's kernels never fail.
 #define ZEB_GETRF_LOCAL(name, T, R)                                                \
   int name(const int* m, const int* n, T* a, const int* lda, int* ipiv, int* info, \
            const int* thread, const int* offset)
