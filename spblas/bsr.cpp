@@ -32,6 +32,12 @@ constexpr bool is_symmetric_or_hermitian(spblas_descriptor a) {
   return a.type == 'S' || a.type == 'H';
 }
 
+/// Whether the kernel leaves a unit diagonal to the driver. That of a tall triangle would run on
+/// beyond the last column.
+constexpr bool driver_adds_identity(spblas_descriptor a, int m, int k) {
+  return a.unit && (is_symmetric_or_hermitian(a) || (a.type == 'T' && m > k));
+}
+
 /// C += alpha op(A) B by the kernel of the type; `operands` are those that follow alpha.
 template <class T, class... Operands>
 void call_product_kernel(char transa, spblas_descriptor a, int m, int k, int count, int lb, T alpha,
@@ -48,7 +54,8 @@ void call_product_kernel(char transa, spblas_descriptor a, int m, int k, int cou
     case 'G':
       return multiply(core::bsrmmgen, core::cspblas_bsrmmgen, notrans + conjugated);
     case 'T':
-      return multiply(core::bsrmmtr, core::cspblas_bsrmmtr, notrans, lower, nonunit);
+      return multiply(core::bsrmmtr, core::cspblas_bsrmmtr, notrans, lower,
+                      driver_adds_identity(a, m, k) ? core::without_diagonal : nonunit);
     case 'S':
       return multiply(core::bsrmmsym, core::cspblas_bsrmmsym, conjugated, lower, nonunit);
     case 'H':
@@ -80,7 +87,7 @@ void mv(char transa, int m, int k, int lb, T alpha, const char* matdescra, ZEB_C
   }
   apply_beta(vector_of((transa == 'N' ? m : k) * lb), beta, y, 1);
   call_product_kernel(transa, a, m, k, 1, lb, alpha, val, indx, pntrb, pntre, x, 1, y, 1);
-  if (is_symmetric_or_hermitian(a) && a.unit) layer::axpy(std::min(m, k) * lb, alpha, x, 1, y, 1);
+  if (driver_adds_identity(a, m, k)) layer::axpy(std::min(m, k) * lb, alpha, x, 1, y, 1);
 }
 
 /// C := alpha op(A) B + beta C.
@@ -102,7 +109,7 @@ void mm(char transa, int m, int n, int k, int lb, T alpha, const char* matdescra
                           a.type == 'D' ? ldc : 1);
     }
   }
-  if (is_symmetric_or_hermitian(a) && a.unit) {
+  if (driver_adds_identity(a, m, k)) {
     add_multiple(lines_of(std::min(m, k) * lb, n, a.zero_based), alpha, b, ldb, c, ldc);
   }
 }

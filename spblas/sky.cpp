@@ -4,6 +4,7 @@
 #include "zeb/spblas/sky.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "spblas/operands.hpp"
 #include "spblas/options.hpp"
@@ -24,10 +25,11 @@ T diagonal_element(const T* val, const int* pntr, int i) {
 template <class T>
 T reciprocal(T x) {
   if constexpr (is_complex<T>) {
-    return conjugate(x) * (1 / (x.real() * x.real() + x.imag() * x.imag()));
-  } else {
-    return 1 / x;
+    // The squares of a huge or tiny x leave the range of numbers; a full division does not.
+    const real_t<T> factor = 1 / (x.real() * x.real() + x.imag() * x.imag());
+    if (std::isnormal(factor)) return conjugate(x) * factor;
   }
+  return T{1} / x;
 }
 
 /// C += alpha D B for the first `order` rows.
@@ -37,6 +39,21 @@ void add_diagonal_product(int order, int n, T alpha, const T* val, const int* pn
   for (int i = 0; i < order; ++i) {
     const T factor = alpha * diagonal_element(val, pntr, i);
     for (int j = 0; j < n; ++j) *at(c, ldc, i, j) += factor * *at(b, ldb, i, j);
+  }
+}
+
+/// C += alpha M B for the profiles that a trapezoid has beyond its square of this order, as far as
+/// they lie inside the matrix. They are rows of M, or else its columns.
+template <class T>
+void add_overhang(bool as_rows, int order, int profiles, int n, T alpha, const T* val,
+                  const int* pntr, const T* b, int ldb, T* c, int ldc) {
+  for (int profile = std::max(order, 0); profile < profiles; ++profile) {
+    const T* value = val + (pntr[profile] - pntr[0]);
+    for (int place = profile + 1 - (pntr[profile + 1] - pntr[profile]); place < order; ++place) {
+      const T factor = alpha * *value++;
+      const int row = as_rows ? profile : place, column = as_rows ? place : profile;
+      for (int j = 0; j < n; ++j) *at(c, ldc, row, j) += factor * *at(b, ldb, column, j);
+    }
   }
 }
 
@@ -50,22 +67,22 @@ void mm(char transa, int m, int n, int k, T alpha, const char* matdescra, const 
   if (alpha == T{0}) return;
 
   const spblas_descriptor a = decode(matdescra, sky_product_traits);
+  // The kernels know one size only, and would pass B or C with more profiles than mn.
   const int lower = a.lower, nonunit = !a.unit, dim = a.lower ? m : k, mn = std::min(m, k);
-  const auto add_identity = [&](int rows) {
-    add_multiple(lines_of(rows, n), alpha, b, ldb, c, ldc);
-  };
+  const auto add_identity = [&] { add_multiple(lines_of(mn, n), alpha, b, ldb, c, ldc); };
   if (a.type == 'T') {
-    core::skymmgk(notrans, first_profile, dim, n, lower, nonunit, alpha, val, pntr, b, ldb, c, ldc);
-    if (a.unit) add_identity(mn);
+    core::skymmgk(notrans, first_profile, mn, n, lower, nonunit, alpha, val, pntr, b, ldb, c, ldc);
+    add_overhang(notrans == lower, mn, dim, n, alpha, val, pntr, b, ldb, c, ldc);
+    if (a.unit) add_identity();
   } else if (a.type == 'S' || a.type == 'H') {
-    core::skymmsk(first_profile, dim, n, nonunit, alpha, val, pntr, b, ldb, c, ldc);
-    if (a.unit) add_identity(m);
+    core::skymmsk(first_profile, mn, n, nonunit, alpha, val, pntr, b, ldb, c, ldc);
+    if (a.unit) add_identity();
   } else if (a.type == 'A') {
-    core::skymmkk(notrans, first_profile, dim, n, lower, alpha, val, pntr, b, ldb, c, ldc);
+    core::skymmkk(notrans, first_profile, mn, n, lower, alpha, val, pntr, b, ldb, c, ldc);
   } else if (a.type == 'D' && !a.unit) {
     add_diagonal_product(mn, n, alpha, val, pntr, b, ldb, c, ldc);
   } else {
-    add_identity(mn);
+    add_identity();
   }
 }
 

@@ -121,7 +121,8 @@ struct bsr_rows : whole_rows {
     const T* const row = blocks.val + i % lb * row_step;
     for (std::ptrdiff_t e = stored.first; e < stored.end(); ++e) {
       const int block_column = blocks.indx[e] - blocks.base;
-      if (only_diagonal_blocks && block_column != block_row) continue;
+      if (only_diagonal_blocks ? block_column != block_row : block_column >= block_columns)
+        continue;
       const T* const values = row + e * lb * lb;
       for (int j = 0; j < lb; ++j) visit(block_column * lb + j, values[j * column_step]);
     }
@@ -130,6 +131,8 @@ struct bsr_rows : whole_rows {
   csr_rows<T> blocks;
   int lb;
   std::ptrdiff_t row_step, column_step;
+  /// Blocks from this column on are passed over.
+  int block_columns = INT_MAX;
   bool only_diagonal_blocks = false;
 };
 

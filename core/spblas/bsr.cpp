@@ -35,6 +35,7 @@ void multiply(matrix_form form, bool zero_based, ZEB_BSR_PRODUCT_OPERANDS(T)) {
   const share rows = rows_in({0, *m}, *lb);
   const share columns = zero_based || form.type == 'g' ? share{0, *count} : one_column;
   const product<T> operands{*alpha, {b, *ldb, zero_based}, {c, *ldc, zero_based}, columns};
+  if (form.where == placement::mirrored) a.block_columns = *m;
   if (form.type == 'd' && !form.unit) {
     a.only_diagonal_blocks = true;
     form = matrix_form('n', 'g', '_', '_');
@@ -48,7 +49,8 @@ matrix_form skew_form(int lower) { return {'n', 'a', triangle_letter(lower), '_'
 matrix_form diagonal_form(int nonunit) { return {'n', 'd', '_', nonunit != 0 ? 'n' : 'u'}; }
 
 matrix_form triangular_form(int mode, int lower, int nonunit) {
-  return {operation_of_mode(mode), 't', triangle_letter(lower), nonunit != 0 ? 'n' : 'u'};
+  const char diagonal = nonunit == without_diagonal ? '_' : nonunit != 0 ? 'n' : 'u';
+  return {operation_of_mode(mode), 't', triangle_letter(lower), diagonal};
 }
 
 template <char type>
@@ -128,13 +130,14 @@ void solve_with_diagonal_blocks(bsr_rows<T> a, int order, dense<T> block, dense<
 
 template <class T, bool zero_based>
 void invdiag(ZEB_BSR_SOLVE_OPERANDS(T)) {
-  constexpr int largest_on_stack = 32;
+  constexpr std::size_t most_on_stack = 64 * 1024 / sizeof(T);
   const auto a = rows_of(zero_based, *lb, val, indx, pntrb, pntre, *flag);
   const share rows = rows_in({0, *m}, *lb);
+  if (rows.empty()) return;
   const share columns = zero_based ? share{0, *count} : one_column;
   const dense result(c, *ldc, zero_based);
-  if (*lb <= largest_on_stack) {
-    T block[largest_on_stack * largest_on_stack];
+  if (elements(*lb, *lb) <= most_on_stack) {
+    T block[most_on_stack];
     return solve_with_diagonal_blocks(a, rows.count, dense(block, *lb, true), result, columns);
   }
   const scratch<T> block(elements(*lb, *lb));

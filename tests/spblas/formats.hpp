@@ -196,9 +196,10 @@ class stored_matrix {
     }
   }
 
+  /// With NaN where a profile runs on outside the matrix.
   void store_profiles(const sparse<T>& a) {
     const matrix<T> full = dense_of(a);
-    const auto element = [&](int i, int j) { return j < a.columns ? full(i, j) : T{0}; };
+    const auto element = [&](int i, int j) { return j < a.columns ? full(i, j) : not_a_number<T>; };
     starts_ = {7};
     for (int i = 0; i < a.rows; ++i) {
       int j = 0;

@@ -89,6 +89,8 @@ T element_of(const matrix<T>& stored, meaning m, int i, int j) {
     return m.type == 'H' ? T{std::real(stored(i, i))} : stored(i, i);
   }
   if (m.type == 'D') return T{0};
+  const bool has_mirror_image = j < stored.rows() && i < stored.columns();
+  if (m.type != 'T' && !has_mirror_image) return T{0};
   if ((i > j) == m.lower) return stored(i, j);
   if (m.type == 'T') return T{0};
   return m.type == 'H' ? conjugate(stored(j, i)) : m.type == 'A' ? -stored(j, i) : stored(j, i);

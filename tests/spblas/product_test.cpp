@@ -80,6 +80,17 @@ TYPED_TEST(sparse_product, takes_rectangular_general_and_diagonal_matrices) {
   }
 }
 
+TYPED_TEST(sparse_product, takes_every_type_rectangular_in_bsr_and_skyline) {
+  using T = TypeParam;
+  for (const auto& [m, k] : {std::pair{12, 6}, {3, 12}}) {
+    const auto a = integer_sparse<T>(m, k);
+    in_every_format(words_of({"NTC", "TSHA", "LU", "NU", "FC"}), [&](const options& letters) {
+      const format f = letters.storage();
+      if (f == format::bsr || f == format::sky) expect_products(letters, a, 5, T{2});
+    });
+  }
+}
+
 TYPED_TEST(sparse_product, takes_a_matrix_without_entries_and_empty_sizes) {
   using T = TypeParam;
   in_every_format(words_of({"NT", "GSTD", "L", "NU", "FC"}), [&](const options& letters) {
@@ -178,16 +189,6 @@ TEST(sparse_product_sizes, a_slice_of_rows_may_name_columns_beyond_k) {
   layer::csrmv('N', 2, 2, 1.0, "GLNF", val, indx, ia, ia + 1, x, 0.0, y);
   EXPECT_EQ(y[0], 2003);
   EXPECT_EQ(y[1], 400);
-}
-
-/// The mirror image of the second row's entry would meet what lies beyond x.
-TEST(sparse_product_sizes, a_symmetric_bsr_matrix_ends_at_its_shorter_side) {
-  const double val[] = {5, 7}, x[] = {1, NAN};
-  const int indx[] = {1, 1}, ia[] = {1, 2, 3};
-  double y[] = {10, 20};
-  layer::bsrmv('N', 2, 1, 1, 3.0, "SLUF", val, indx, ia, ia + 1, x, 1.0, y);
-  EXPECT_EQ(y[0], 13);
-  EXPECT_EQ(y[1], 20);
 }
 
 TEST(skyline_product, reads_neither_matrix_nor_input_if_alpha_is_zero) {

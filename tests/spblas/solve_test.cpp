@@ -1,4 +1,6 @@
 #include <array>
+#include <cmath>
+#include <limits>
 #include <vector>
 
 #include "tests/spblas/letters.hpp"
@@ -104,7 +106,8 @@ TYPED_TEST(sparse_solve, warns_and_goes_on_without_memory_for_the_rows_of_coo) {
 TYPED_TEST(sparse_solve, exchanges_rows_in_a_diagonal_block_of_any_size) {
   using T = TypeParam;
   const int indx[] = {1}, ia[] = {1, 2};
-  for (const int order : {32, 33}) {
+  const int largest_on_stack = static_cast<int>(std::sqrt(64 * 1024 / sizeof(T)));
+  for (const int order : {largest_on_stack, largest_on_stack + 1}) {
     auto block = matrix<T>(order, order, T{0}, 0);
     block.fill([&](int i, int j) { return i + j == order - 1 ? T{2} : T{0}; });
     const auto solution = integer_matrix<T>(order, 1), x = times(block, solution);
@@ -114,8 +117,18 @@ TYPED_TEST(sparse_solve, exchanges_rows_in_a_diagonal_block_of_any_size) {
       EXPECT_TRUE(same(y, watch.has_refused() ? matrix<T>(order, 1, not_a_number<T>) : solution));
       EXPECT_EQ(watch.warnings.size(), watch.has_refused() ? 1u : 0u);
     });
-    EXPECT_EQ(requests, order > 32 ? 1 : 0);
+    EXPECT_EQ(requests, order > largest_on_stack ? 1 : 0);
   }
+}
+
+TYPED_TEST(sparse_solve, divides_by_a_skyline_diagonal_whose_square_is_out_of_range) {
+  using T = TypeParam;
+  const int exponent = std::numeric_limits<real_t<T>>::max_exponent * 3 / 4;
+  const auto pivot = [](int power) {
+    return number<T>(std::ldexp(1, power), std::ldexp(1, power));
+  };
+  const sparse<T> a{3, 3, {{0, 0, pivot(exponent)}, {1, 1, pivot(0)}, {2, 2, pivot(-exponent)}}};
+  expect_solves(options(format::sky, "NDLNF"), a, 2, T{1});
 }
 
 TEST(sparse_solve_with_zero_alpha, reads_nothing_in_bsrsv_and_skyline) {

@@ -2,14 +2,16 @@
 ///
 /// A is a CSR matrix of m x k blocks, each of lb x lb values: column-major when one-based,
 /// row-major when zero-based. A triangle cuts through the diagonal blocks, but type D means these
-/// blocks whole, is never transposed, and may be rectangular. The letters differ from the rule:
+/// blocks whole and is never transposed. In a product A may be rectangular; the types S, H and A
+/// then end at the shorter side. The letters differ from the rule:
 ///
 ///   products  only U means upper and only U means unit; an unknown type is S, lower, non-unit;
 ///             only a transa of C conjugates, and only with the types G, S and H of mv and mm;
 ///             with S and H, a transa that is none of N, T and C leaves the matrix as it is
 ///   solves    every type but D is triangular; nothing is conjugated
 ///
-/// A size of 0 leaves the output untouched. All routines run on the calling thread.
+/// A size of 0 leaves the output untouched. All routines run on the calling thread. Only a solve of
+/// type D with blocks beyond 64 KiB needs work memory; without it, it warns and leaves NaN.
 #pragma once
 
 #include "zeb/types.h"

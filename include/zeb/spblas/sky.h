@@ -5,8 +5,11 @@
 /// pntr[i + 1] - pntr[0]. B and C are always column-major. The letters differ from the rule:
 ///
 ///   all       nothing is conjugated: every transa but N is T, and type H is S
-///   products  only U means unit; type G and unknown types are the identity; D may be rectangular
+///   products  only U means unit; type G and unknown types are the identity
 ///   solves    every type but D is triangular
+///
+/// In a product A may be rectangular. What a profile holds outside A is then ignored, and the types
+/// S, H and A end at the shorter side.
 ///
 /// A size of 0 leaves the output untouched, and with an alpha of 0 neither A nor the input is read.
 /// All routines run on the calling thread.

@@ -30,9 +30,11 @@ ZEB_DECLARE_ALL(ZEB_BSRMMGEN, zeb_spblas_cspblas_, bsrmmskew)
 ZEB_DECLARE_ALL(ZEB_BSRMMGEN, zeb_spblas_, bsrmmdiag)
 ZEB_DECLARE_ALL(ZEB_BSRMMGEN, zeb_spblas_cspblas_, bsrmmdiag)
 
-/// zeb_spblas_?bsrmmtr: M is a triangle, with a stored or unit diagonal; `mode` as in ?bsrmmgen.
+/// zeb_spblas_?bsrmmtr: M is a triangle, with a stored or unit diagonal or `without_diagonal`;
+/// `mode` is the option of ?bsrmmgen.
 /// zeb_spblas_?bsrmmsym, ?bsrmmher: M is symmetric or Hermitian, and conjugated unless `mode` is 0.
-/// These two leave a unit diagonal out, for the caller to add.
+/// These two leave a unit diagonal out, for the caller to add. Like ?bsrmmskew, they ignore blocks
+/// beyond the first m block columns.
 #define ZEB_BSRMMTR(name, T, R) \
   void name(const int* mode, const int* lower, const int* nonunit, ZEB_BSR_PRODUCT_OPERANDS(T))
 ZEB_DECLARE_ALL(ZEB_BSRMMTR, zeb_spblas_, bsrmmtr)
@@ -56,8 +58,8 @@ ZEB_DECLARE_ALL(ZEB_BSR_GAUSS, zeb_spblas_, bsc_gauss)
 ZEB_DECLARE_ALL(ZEB_BSR_GAUSS, zeb_spblas_, bsc_cspblas_gauss)
 
 /// zeb_spblas_?bsr_invdiag: M is made of the whole diagonal blocks. The one-based kernel treats one
-/// column whatever `count` says. A block beyond 32 x 32 needs memory for its copy; if that is
-/// refused, the kernel warns and leaves NaN.
+/// column whatever `count` says. It eliminates in a copy of each block, which beyond 64 KiB needs
+/// work memory; if that is refused, the kernel warns and leaves NaN.
 #define ZEB_BSR_INVDIAG(name, T, R) void name(ZEB_BSR_SOLVE_OPERANDS(T))
 ZEB_DECLARE_ALL(ZEB_BSR_INVDIAG, zeb_spblas_, bsr_invdiag)
 ZEB_DECLARE_ALL(ZEB_BSR_INVDIAG, zeb_spblas_, bsr_cspblas_invdiag)
@@ -86,6 +88,9 @@ ZEB_EACH_KERNEL(ZEB_BSR_MV_PAR_KERNELS, ZEB_BSR_MV_PAR)
 // clang-format on
 
 namespace zeb::core {
+
+/// The `nonunit` that makes ?bsrmmtr leave the diagonal out.
+inline constexpr int without_diagonal = -1;
 
 inline constexpr overloads<ZEB_ALL(zeb_spblas_, bsrmmgen)> bsrmmgen;
 inline constexpr overloads<ZEB_ALL(zeb_spblas_, bsrmmskew)> bsrmmskew;

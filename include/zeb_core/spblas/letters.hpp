@@ -1,11 +1,12 @@
 /// How the sparse kernels of the core are named, and the macros that spell whole lists of names.
 ///
-///   zeb_spblas_ d csr 1 ntln f __ mvout _par
-///               |  |  |  |   |    |      `- par: takes a range ahead of its operands; seq: does
-///               not |  |  |  |   |    `- mv, mm: a product; sv, sm: a solve in place; gemv: BSR
-///               only |  |  |  |   `- layout of the dense operands |  |  |  `- the code: operation,
-///               type, triangle, diagonal |  |  `- index base |  `- format
-///               `- precision
+/// The name zeb_spblas_dcsr1ntlnf__mvout_par, for one, falls into these parts:
+///
+///   d       the precision
+///   csr     the format
+///   1ntlnf  its `kernel_letters`; the middle four, without base and layout, are called its code
+///   mvout   the kind: mv, mm and (for BSR) gemv multiply; sv and sm solve in place
+///   par     it takes a range ahead of its operands; a seq kernel does not
 ///
 /// Every argument goes by address and nothing is returned. The entries of a matrix may come in any
 /// order; those that share a place add up, and those outside the part that the code names are
