@@ -101,9 +101,9 @@ void factor_serially(const geqrf_call<T>& call) {
   const int wanted = core::as_lwork(call.workspace_for(call.n));
   if (call.is_query()) return core::report_lwork(call.work, wanted);
   const auto own = wanted > call.lwork ? malloc_scratch<T>(wanted) : malloc_scratch<T>();
-  if (!own) return factor_by_one_call(call);
-  core::geqrf(call.m, call.n, call.a, call.lda, call.tau, own.data(), wanted, &call.info);
-  core::report_lwork(call.work, wanted);
+  core::geqrf(call.m, call.n, call.a, call.lda, call.tau, own ? own.data() : call.work,
+              own ? wanted : call.lwork, &call.info);
+  if (call.info == 0) core::report_lwork(call.work, wanted);
 }
 
 /// Everything from the last panel on, which the graph has left updated but not factored.

@@ -102,14 +102,24 @@ TYPED_TEST(geqrf, takes_rank_deficient_and_badly_scaled_matrices) {
 
 TYPED_TEST(geqrf, reports_the_best_workspace_after_a_factorization_too) {
   using T = TypeParam;
-  const tuned answers(no_crossover);
   const thread_override threads(4);
-  for (const int lwork : {100, 2400}) {
-    factors<T> f(random_matrix<T>(120, 100));
-    auto work = workspace<T>(lwork);
-    int info;
-    layer::geqrf(120, 100, f.a.data(), f.a.ld(), f.tau.data(), work.data(), lwork, &info);
-    EXPECT_EQ(work(0, 0), T{2400});
+  struct path {
+    int m, n, crossover, best;
+  };
+  // The graph; below the crossover, upright and square; unblocked.
+  const path paths[] = {
+      {120, 100, 0, 2400}, {120, 100, 101, 400}, {100, 100, 101, 3200}, {120, 30, 0, 120}};
+  for (const auto [m, n, crossover, best] : paths) {
+    const tuned answers({.crossover = crossover});
+    EXPECT_EQ(best_lwork<T>(layer::geqrf, m, n), best);
+    for (const int lwork : {n, best}) {
+      SCOPED_TRACE(describe(m, n, "crossover", crossover, "lwork", lwork));
+      factors<T> f(random_matrix<T>(m, n));
+      auto work = workspace<T>(lwork);
+      int info;
+      layer::geqrf(m, n, f.a.data(), f.a.ld(), f.tau.data(), work.data(), lwork, &info);
+      EXPECT_EQ(work(0, 0), number<T>(best));
+    }
   }
 }
 

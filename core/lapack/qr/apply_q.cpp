@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "zeb/serv.hpp"
+#include "zeb_core/argument_checks.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/lapack/q_application.hpp"
 #include "zeb_core/scratch.hpp"
@@ -11,17 +12,17 @@
 namespace zeb::core {
 namespace {
 
-/// The position of the first wrong argument before `work`, or 0.
+/// Reports the first wrong argument, and returns `info`.
 template <class T>
-int wrong_argument(char side, char trans, const q_application<T>& q) {
-  if (side != 'L' && side != 'R') return 1;
-  if (trans != 'N' && trans != adjoint<T>) return 2;
-  if (q.m < 0) return 3;
-  if (q.n < 0) return 4;
-  if (q.k < 0 || q.k > q.nq()) return 5;
-  if (q.lda < std::max(1, q.storage.rowwise ? q.k : q.nq())) return 7;
-  if (q.ldc < std::max(1, q.m)) return 10;
-  return 0;
+int check(const char* routine, char side, char trans, const q_application<T>& q, bool short_work) {
+  return check_arguments(routine, {{1, side != 'L' && side != 'R'},
+                                   {2, trans != 'N' && trans != adjoint<T>},
+                                   {3, q.m < 0},
+                                   {4, q.n < 0},
+                                   {5, q.k < 0 || q.k > q.nq()},
+                                   {7, q.lda < std::max(1, q.storage.rowwise ? q.k : q.nq())},
+                                   {10, q.ldc < std::max(1, q.m)},
+                                   {12, short_work}});
 }
 
 /// A single reflector is a block whose triangle is its tau.
@@ -49,8 +50,7 @@ template <class Kind, class T>
 void unblocked_apply_q(char side, char trans, int m, int n, int k, const T* a, int lda,
                        const T* tau, T* c, int ldc, T* work, int& info) {
   const q_application<T> q{Kind::storage, side == 'L', trans == 'N', m, n, k, a, lda, tau, c, ldc};
-  const int wrong = wrong_argument(side, trans, q);
-  info = wrong != 0 ? bad_argument(Kind::template unblocked_name<T>, wrong) : 0;
+  info = check(Kind::template unblocked_name<T>, side, trans, q, /*short_work=*/false);
   if (info == 0 && !q.empty()) apply_one_by_one(q, work);
 }
 
@@ -58,9 +58,7 @@ template <class Kind, class T>
 void apply_q(char side, char trans, int m, int n, int k, const T* a, int lda, const T* tau, T* c,
              int ldc, T* work, int lwork, int& info) {
   const q_application<T> q{Kind::storage, side == 'L', trans == 'N', m, n, k, a, lda, tau, c, ldc};
-  int wrong = wrong_argument(side, trans, q);
-  if (wrong == 0 && lwork != -1 && lwork < std::max(1, q.nw())) wrong = 12;
-  info = wrong != 0 ? bad_argument(Kind::template name<T>, wrong) : 0;
+  info = check(Kind::template name<T>, side, trans, q, lwork != -1 && lwork < std::max(1, q.nw()));
   if (info != 0) return;
   if (lwork != -1 && q.empty()) return report_lwork(work, 1);
 

@@ -182,14 +182,13 @@ void apply_block(char side, char trans, char direct, char storev, int m, int n, 
   const char trans_of_t = left != (trans == 'N') ? 'N' : adjoint<T>;
 
   const auto multiply = [&](share part) {
-    for (int index = 0; index < blocks_for(part.count, step); ++index) {
-      const share slice = nth_block(index, step, part.count);
+    for_each_block(part.count, step, [&](share slice) {
       T* const corner = at(left ? 'T' : 'N', c, ldc, part.first + slice.first, 0);
       const slice_product<T> product{v, left, slice.count, corner, ldc, work + part.first, ldwork};
       product.project();
       product.w_times_triangle(v.uplo_of_t(), trans_of_t, 'N', t, ldt);
       product.subtract();
-    }
+    });
   };
   const int threads = threads_for(length, width, k);
   if (threads == 1) return multiply({0, width});

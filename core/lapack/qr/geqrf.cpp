@@ -7,6 +7,7 @@
 
 #include "core/openblas.hpp"
 #include "zeb/serv.hpp"
+#include "zeb_core/argument_checks.hpp"
 #include "zeb_core/blas.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/lapack/qr.hpp"
@@ -76,17 +77,17 @@ void factor_panel(int m, int n, T* a, int lda, T* tau, T* t, int ldt, real_t<T> 
 
   // The rest of a wide panel, as many columns at a time as a small workspace serves.
   constexpr int stretch = 128;
-  for (int i = 0; i < blocks_for(n - k, stretch); ++i) {
-    const share columns = nth_block(i, stretch, n - k);
+  for_each_block(n - k, stretch, [&](share columns) {
     std::array<T, stretch> work;
     int info;
     unm2r('L', adjoint<T>, m, columns.count, k, a, lda, tau, at(a, lda, 0, k + columns.first), lda,
           work.data(), &info);
-  }
+  });
 }
 
 template <class T>
-void factor_panel_with_t(int m, int n, T* a, int lda, T* tau, T* t, int ldt, T*, const int*) {
+void factor_with_usual_threshold(int m, int n, T* a, int lda, T* tau, T* t, int ldt, T* /*work*/,
+                                 const int* /*lwork*/) {
   static const real_t<T> thresh = underflow_threshold<T>();
   factor_panel(m, n, a, lda, tau, t, ldt, thresh);
 }
@@ -95,28 +96,21 @@ void factor_panel_with_t(int m, int n, T* a, int lda, T* tau, T* t, int ldt, T*,
 template <class T>
 void factor_by_panels(int m, int n, T* a, int lda, T* tau, int nb, T* work) {
   const thread_override serial(1);
-  const int k = std::min(m, n);
-  for (int i = 0; i < blocks_for(k, nb); ++i) {
-    const auto [j, width] = nth_block(i, nb, k);
+  for_each_block(std::min(m, n), nb, [&](share columns) {
+    const auto [j, width] = columns;
     T* const panel = at(a, lda, j, j);
     laqrf(m - j, width, panel, lda, tau + j, work, n, nullptr, 0);
     larfb('L', 'C', 'F', 'C', m - j, n - j - width, width, panel, lda, work, n,
           at(panel, lda, 0, width), lda, work + width, n);
-  }
-}
-
-/// The position of the first wrong argument, or 0.
-int wrong_argument(int m, int n, int lda, int lwork) {
-  if (m < 0) return 1;
-  if (n < 0) return 2;
-  if (lda < std::max(1, m)) return 4;
-  return lwork != -1 && lwork < (m == 0 ? 1 : std::max(1, n)) ? 7 : 0;
+  });
 }
 
 template <class T>
 void factor_qr(int m, int n, T* a, int lda, T* tau, T* work, int lwork, int& info) {
-  const int wrong = wrong_argument(m, n, lda, lwork);
-  info = wrong != 0 ? bad_argument(routine_name<T>("GEQRF"), wrong) : 0;
+  const int least_lwork = m == 0 ? 1 : std::max(1, n);
+  info = check_arguments(
+      routine_name<T>("GEQRF"),
+      {{1, m < 0}, {2, n < 0}, {4, lda < std::max(1, m)}, {7, lwork != -1 && lwork < least_lwork}});
   if (info != 0) return;
   const int nb = std::min({m, n, panel_width});
   if (nb == 0) return report_lwork(work, 1);
@@ -134,7 +128,7 @@ void factor_qr(int m, int n, T* a, int lda, T* tau, T* work, int lwork, int& inf
 template <class T>
 void factor_lq_panel(int m, int n, T* a, int lda, T* tau, T* t, int ldt, T* work, int lwork,
                      int& info) {
-  info = lwork < m ? bad_argument(routine_name<T>("GELQF_PF"), 9) : 0;
+  info = check_arguments(routine_name<T>("GELQF_PF"), {{9, lwork < m}});
   if (info == 0) openblas::gelq2(m, n, a, lda, tau, work, &info);
   if (info == 0) larft('F', 'R', n, std::min(m, n), a, lda, tau, t, ldt);
 }
@@ -143,7 +137,7 @@ template <class T>
 void factor_ql_panel(int m, int n, T* a, int lda, T* tau, T* t, int ldt, T* work, int lwork,
                      int& info) {
   const int k = std::min(m, n);
-  info = lwork < n ? bad_argument(routine_name<T>("GEQLF_PF"), 9) : 0;
+  info = check_arguments(routine_name<T>("GEQLF_PF"), {{9, lwork < n}});
   if (info == 0) openblas::geql2(m, n, a, lda, tau, work, &info);
   if (info == 0) larft('B', 'C', m, k, at(a, lda, 0, n - k), lda, tau, t, ldt);
 }
@@ -151,12 +145,12 @@ void factor_ql_panel(int m, int n, T* a, int lda, T* tau, T* t, int ldt, T* work
 }  // namespace
 }  // namespace zeb::core
 
-#define ZEB_EXPORT_FACTORIZATIONS(p, T, R)                                 \
-  ZEB_DEFINE(zeb_lapack_x##p##geqrf, 8, zeb::core::factor_qr<T>)           \
-  ZEB_DEFINE(zeb_lapack_##p##geqr2, 7, zeb::openblas::p##geqr2)            \
-  ZEB_DEFINE(zeb_lapack_##p##laqrf, 9, zeb::core::factor_panel_with_t<T>)  \
-  ZEB_DEFINE(zeb_lapack_x##p##geqrf_pf, 8, zeb::core::factor_panel<T>)     \
-  ZEB_DEFINE(zeb_lapack_x##p##gelqf, 8, zeb::openblas::p##gelqf)           \
-  ZEB_DEFINE(zeb_lapack_x##p##gelqf_pf, 10, zeb::core::factor_lq_panel<T>) \
+#define ZEB_EXPORT_FACTORIZATIONS(p, T, R)                                        \
+  ZEB_DEFINE(zeb_lapack_x##p##geqrf, 8, zeb::core::factor_qr<T>)                  \
+  ZEB_DEFINE(zeb_lapack_##p##geqr2, 7, zeb::openblas::p##geqr2)                   \
+  ZEB_DEFINE(zeb_lapack_##p##laqrf, 9, zeb::core::factor_with_usual_threshold<T>) \
+  ZEB_DEFINE(zeb_lapack_x##p##geqrf_pf, 8, zeb::core::factor_panel<T>)            \
+  ZEB_DEFINE(zeb_lapack_x##p##gelqf, 8, zeb::openblas::p##gelqf)                  \
+  ZEB_DEFINE(zeb_lapack_x##p##gelqf_pf, 10, zeb::core::factor_lq_panel<T>)        \
   ZEB_DEFINE(zeb_lapack_x##p##geqlf_pf, 10, zeb::core::factor_ql_panel<T>)
 ZEB_FOR_ALL_TYPES(ZEB_EXPORT_FACTORIZATIONS)

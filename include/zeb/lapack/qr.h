@@ -21,9 +21,9 @@ ZEB_DECLARE_ALL(ZEB_GEQRF, zeb_lapack_, gelqf)
 
 /// zeb_lapack_?geqrf_pf: the QR factorization of a panel, by shares of rows when it is tall, and
 /// the upper triangular T of order min(m, n) with Q = I - V T V'. What lies below the diagonal of T
-/// may be overwritten. `work` has n elements for each thread but one. A column whose squared norm
-/// is below `thresh` is scaled with care; the safe minimum divided by the precision is a good
-/// value. `info` becomes 0 or is left alone.
+/// may be overwritten, and ldt >= min(m, n). `work` has n elements for each thread but one. A
+/// column whose squared norm is below `thresh` is scaled with care; the safe minimum divided by the
+/// precision is a good value. `info` becomes 0 or is left alone.
 #define ZEB_GEQRF_PF(name, T, R)                                                            \
   void name(const int* m, const int* n, T* a, const int* lda, T* tau, T* t, const int* ldt, \
             T* work, const R* thresh, int* info)

@@ -4,14 +4,16 @@
 #include "zeb/types.h"
 
 /// zeb_lapack_?labrd: reduces the first nb rows and columns of A to bidiagonal form, and returns
-/// the X and Y with which the caller updates the rest: A := A - V Y' - X U'.
+/// the X and Y with which the caller updates the rest: A := A - V Y' - X U'. X is m x nb and Y is
+/// n x nb; d, e, tauq and taup get nb elements each.
 #define ZEB_LABRD(name, T, R)                                                                     \
   void name(const int* m, const int* n, const int* nb, T* a, const int* lda, R* d, R* e, T* tauq, \
             T* taup, T* x, const int* ldx, T* y, const int* ldy)
 ZEB_DECLARE_ALL(ZEB_LABRD, zeb_lapack_, labrd)
 
 /// zeb_lapack_?sptrd (real), ?hptrd (complex): reduces a packed symmetric or Hermitian matrix to
-/// the real tridiagonal matrix (d, e); the reflectors are left in AP and tau.
+/// the real tridiagonal matrix (d, e); the reflectors are left in AP and tau. d has n elements, e
+/// and tau n - 1. A large matrix is reduced in a full copy and in parallel, if there is the memory.
 #define ZEB_HPTRD(name, T, R) \
   void name(const char* uplo, const int* n, T* ap, R* d, R* e, T* tau, int* info)
 ZEB_DECLARE_REAL(ZEB_HPTRD, zeb_lapack_, sptrd)
@@ -22,7 +24,7 @@ ZEB_DECLARE_COMPLEX(ZEB_HPTRD, zeb_lapack_, hptrd)
 /// but for a real upper bidiagonal block of order min(m, n). By vect, Q (m x m) is formed for Q or
 /// B, P' (n x n) for P or B, and neither for N. The m x ncc matrix C becomes Q' C.
 ///
-/// lwork is at least 2 (max(m, n) + kl + ku), or -1 to be told a length in work(1). `reserved` is
+/// lwork is at least 2 (max(m, n) + kl + ku), or -1 to be told a length in work[0]. `reserved` is
 /// not looked at, and is not counted in the position of a wrong argument.
 #define ZEB_GBBRDM(name, T, R)                                                                  \
   void name(const char* vect, const void* reserved, const int* m, const int* n, const int* ncc, \
@@ -39,7 +41,8 @@ ZEB_DECLARE_ALL(ZEB_GBBRDM, zeb_lapack_, gbbrdm)
 ZEB_DECLARE_COMPLEX(ZEB_GGHRD, zeb_lapack_, gghrd)
 
 /// zeb_lapack_?hgeqz (complex): the eigenvalues alpha / beta of such a reduced pair by the QZ
-/// iteration; with job S, its generalized Schur form as well.
+/// iteration (job E), or its generalized Schur form as well (job S). lwork >= n, or -1 to be told a
+/// length in work[0]; rwork holds n elements. A positive info says that it did not converge.
 #define ZEB_HGEQZ(name, T, R)                                                                    \
   void name(const char* job, const char* compq, const char* compz, const int* n, const int* ilo, \
             const int* ihi, T* h, const int* ldh, T* t, const int* ldt, T* alpha, T* beta, T* q, \

@@ -17,6 +17,11 @@ ZEB_DECLARE_REAL(ZEB_STEIN, zeb_lapack_, stein)
 /// zeb_lapack_?laed0: all eigenvalues, into d, by divide and conquer. By icompq, Q is not used (0),
 /// is the qsiz x n matrix that reduced a full matrix and becomes its eigenvectors (1), or is the
 /// identity and becomes those of the tridiagonal one (2). The complex members do what 1 does.
+/// e is destroyed, and qstore is work of n columns for icompq 1.
+///
+/// With lg the least integer for which 2^lg >= n, work (or rwork) holds 1 + 3 n + 2 n lg + 3 n^2
+/// elements and iwork 6 + 6 n + 5 n lg; for icompq 2, 4 n + n^2 and 3 + 5 n will do. A positive
+/// info says that an eigenvalue did not converge.
 #define ZEB_LAED0_REAL(name, T, R)                                                              \
   void name(const int* icompq, const int* qsiz, const int* n, R* d, R* e, T* q, const int* ldq, \
             T* qstore, const int* ldqs, R* work, int* iwork, int* info)
