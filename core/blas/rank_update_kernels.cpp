@@ -9,6 +9,11 @@ namespace zeb::core {
 namespace {
 
 template <class T>
+void make_diagonal_real(const gemm_operand_desc& square) {
+  for (int i = 0; i < square.rows; ++i) *square.at<T>(i, i) = std::real(*square.at<T>(i, i));
+}
+
+template <class T>
 void update_block(const gemm_call_record& call, const gemm_operand_desc& a,
                   const gemm_operand_desc& b, const gemm_operand_desc& c) {
   const T alpha = call.alpha.as<T>(), beta = call.beta.as<T>();
@@ -17,6 +22,8 @@ void update_block(const gemm_call_record& call, const gemm_operand_desc& a,
   T* const c_data = c.at<T>(0, 0);
   const char uplo = triangle_option(call.uplo);
   const int n = c.rows, k = a.columns;
+  // The kernels leave the diagonal alone when beta is 1 and there is nothing to add.
+  if (is_hermitian(call.kind)) make_diagonal_real<T>(c);
   switch (call.kind) {
     case operation_kind::general:
       return gemm(a.trans(), b.trans(), n, c.columns, k, alpha, a_data, a.ld, b_data, b.ld, beta,
@@ -32,11 +39,6 @@ void update_block(const gemm_call_record& call, const gemm_operand_desc& a,
       return her2k(uplo, a.trans(), n, k, alpha, a_data, a.ld, b_data, b.ld, std::real(beta),
                    c_data, c.ld);
   }
-}
-
-template <class T>
-void make_diagonal_real(const gemm_operand_desc& square) {
-  for (int i = 0; i < square.rows; ++i) *square.at<T>(i, i) = std::real(*square.at<T>(i, i));
 }
 
 /// One of the two products of a rank-2k update, on the triangle of a square.

@@ -6,6 +6,7 @@
 
 #include "tests/blas/rank_update_problem.hpp"
 #include "tests/support/core_watch.hpp"
+#include "tests/support/wide_spaced.hpp"
 #include "zeb_core/blas.hpp"
 #include "zeb_core/blas/kernel_interface.hpp"
 
@@ -139,6 +140,28 @@ TEST(rank_update_split, cuts_k_only_with_several_threads_and_the_known_interface
     }
   }
   version_answered = kernel_api_version;
+}
+
+TEST(rank_update_split, leaves_a_hermitian_diagonal_real_when_part_0_has_no_depth) {
+  const thread_override threads(1000);
+  for (const update_family family : {herk, her2k}) {
+    update_problem<zeb_complex_double> problem{family, 'L', false, 16, 900, 1.0};
+    const auto expected = problem.expected();
+    problem.run_layer();
+    EXPECT_TRUE(same(problem.c, expected)) << problem.description();
+  }
+}
+
+TEST(rank_update_split, reaches_elements_beyond_32_bits) {
+  const thread_override threads(8);
+  for (const int k : {20, 3000}) {
+    in_each_form<float>(syr2k, 40, k, [](const update_problem<float>& problem) {
+      wide_spaced a(problem.a), b(problem.b), c(problem.c);
+      layer::syr2k(problem.uplo, problem.trans, problem.n, problem.k, problem.alpha, a.data(),
+                   a.ld(), b.data(), b.ld(), problem.beta, c.data(), c.ld());
+      EXPECT_TRUE(same(c.gathered(), problem.expected()));
+    });
+  }
 }
 
 TEST(rank_update_split, goes_on_without_a_partitioner) {
