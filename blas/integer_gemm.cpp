@@ -150,17 +150,24 @@ void compute_blocks(integer_product<A>& product) {
   }
 }
 
+/// Operands that are not packed, or packed in the plain layout, make an ordinary product.
+template <class A, class B>
+void gemm_int_compute_plain(const char* offsetc, float alpha, const compute_operand<A>& a,
+                            const A* ao, const compute_operand<B>& b, const A* bo, float beta,
+                            std::int32_t* c, int ldc, const std::int32_t* co) {
+  layer::integer_gemm(a.trans, b.trans, offsetc, a.rows, b.columns, a.columns, alpha, a.data, a.ld,
+                      ao, b.data, b.ld, bo, beta, c, ldc, co);
+}
+
 template <class A, class B>
 void gemm_int_compute(char transa, char transb, const char* offsetc, int m, int n, int k,
                       float alpha, const A* a, int lda, const A* ao, const B* b, int ldb,
                       const A* bo, float beta, std::int32_t* c, int ldc, const std::int32_t* co) {
-  compute_operand<A> left{transa, a, lda, m, k};
-  compute_operand<B> right{transb, b, ldb, k, n};
+  const compute_operand<A> left{transa, a, lda, m, k};
+  const compute_operand<B> right{transb, b, ldb, k, n};
   if (!computes_by_blocks(left, right)) {
-    left = left.as_matrix();
-    right = right.as_matrix();
-    return layer::integer_gemm(left.trans, right.trans, offsetc, m, n, k, alpha, left.data, left.ld,
-                               ao, right.data, right.ld, bo, beta, c, ldc, co);
+    return gemm_int_compute_plain(offsetc, alpha, left.as_matrix(), ao, right.as_matrix(), bo, beta,
+                                  c, ldc, co);
   }
   const gemm_int_call_record call{
       describe_call(operation_kind::general, no_option, transa, transb, alpha, beta),

@@ -3,11 +3,10 @@
 
 #include "blas/rank_update.hpp"
 
-#include <algorithm>
-
 #include "blas/rank_update_ksplit.hpp"
 #include "blas/rank_update_models.hpp"
 #include "blas/slabs.hpp"
+#include "blas/thread_count.hpp"
 #include "common/region.hpp"
 #include "zeb/serv.h"
 #include "zeb_core/blas.hpp"
@@ -114,8 +113,7 @@ void rank_update(Args<T>& args, region_body<Args<T>> plain_body, region_body<Arg
       update_by_k_parts(nthr, args, ksplit_body)) {
     return;
   }
-  constexpr int least_columns = 4;
-  run_region(std::clamp(args.n / least_columns, 1, nthr), plain_body, args);
+  run_region(threads_for_length(nthr, args.n), plain_body, args);
 }
 
 /// C := alpha op(A) op(A)' + beta C.

@@ -19,6 +19,7 @@
 namespace zeb::core {
 namespace {
 
+/// Tiles of two strips, or pieces of half the depth, would save stack but were up to 20 % slower.
 constexpr int tile_strips = 3;
 constexpr int tile_edge = tile_strips * strip_lines;
 
@@ -90,16 +91,13 @@ template <class A, class B, class Finish>
 void multiply_by_tiles(line_view<A> a, line_view<B> b, gemm_extents sizes, Finish finish) {
   const int row_tiles = blocks_for(sizes.rows, tile_edge);
   const std::int64_t tiles = std::int64_t{row_tiles} * blocks_for(sizes.columns, tile_edge);
-  const auto tile_share = [](std::int64_t index, int length) {
-    const int first = static_cast<int>(index * tile_edge);
-    return share{first, std::min(tile_edge, length - first)};
-  };
   std::atomic<std::int64_t> next_tile = 0;
   const auto claim_tiles = [&](int, int) {
     alignas(64) std::int32_t tile[tile_edge * tile_edge];
     for (std::int64_t index; (index = next_tile++) < tiles;) {
-      const share rows = tile_share(index % row_tiles, sizes.rows);
-      const share columns = tile_share(index / row_tiles, sizes.columns);
+      const share rows = nth_block(static_cast<int>(index % row_tiles), tile_edge, sizes.rows);
+      const share columns =
+          nth_block(static_cast<int>(index / row_tiles), tile_edge, sizes.columns);
       std::fill_n(tile, tile_edge * round_up(columns.count, strip_lines), 0);
       for_each_block(sizes.depth, piece_depth<A>, [&](share depth) {
         multiply_piece(a.from(rows.first, depth.first), b.from(columns.first, depth.first),

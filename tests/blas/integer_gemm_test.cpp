@@ -7,6 +7,7 @@
 #include "core/simd.hpp"
 #include "tests/blas/packed_support.hpp"
 #include "tests/support/test.hpp"
+#include "tests/support/wide_spaced.hpp"
 #include "zeb/blas.hpp"
 
 ZEB_PROPOSE_PRETENDED_BLOCKS(zeb_blas_gemm_s16s16s32_initialize_buffers, zeb::gemm_int_operand_desc)
@@ -206,6 +207,25 @@ TYPED_TEST(integer_gemm, computes_with_plain_buffers_under_a_core_of_another_ver
   const pretending core({.version = 1});
   problem<TypeParam>("TT", {30, 20, 100})
       .expect_exact({scalar_cases.back()}, std::array{given::as_matrix, given::in_plain_layout});
+}
+
+TYPED_TEST(integer_gemm, reaches_elements_beyond_32_bits) {
+  using A = TypeParam;
+  const int m = 60, n = 150, k = 70;
+  const problem<A> narrow("NN", {m, n, k});
+  wide_spaced a(narrow.a);
+  wide_spaced b(narrow.b);
+  const pack_buffer buffer = buffer_for<A>('A', narrow.sizes);
+  pack<A>('A', 'N', m, n, k, a.data(), a.ld(), buffer.as<A>());
+  for (const scalars& s : {scalar_cases[1], scalar_cases.back()}) {
+    for (const auto& [option, left] : {std::pair{'N', a.data()}, {'P', buffer.as<A>()}}) {
+      wide_spaced c(narrow.old_c);
+      layer::integer_gemm_compute(option, 'N', s.offsetc, m, n, k, s.alpha, left, a.ld(),
+                                  static_cast<A>(s.ao), b.data(), b.ld(), static_cast<A>(s.bo),
+                                  s.beta, c.data(), c.ld(), narrow.offsets(s, n).data());
+      EXPECT_TRUE(same(c.gathered(), narrow.expected(s))) << describe(option, s.alpha);
+    }
+  }
 }
 
 TYPED_TEST(integer_gemm, needs_no_memory) {

@@ -3,6 +3,7 @@
 #include "core/openblas.hpp"
 #include "tests/blas/packed_support.hpp"
 #include "tests/support/test.hpp"
+#include "tests/support/wide_spaced.hpp"
 #include "zeb/blas.hpp"
 
 ZEB_PROPOSE_PRETENDED_BLOCKS(zeb_blas_sgemm_initialize_buffers, zeb::gemm_operand_desc)
@@ -120,6 +121,22 @@ TYPED_TEST(packed_gemm, does_not_read_a_source_whose_factor_is_zero) {
                         c.ld());
     EXPECT_TRUE(same(c, matrix<T>(9, 4, 6)));
   }
+}
+
+TEST(packed_gemm_blocks, reach_elements_beyond_32_bits) {
+  const pretending core({.blocks = {{8, 4, 16}}});
+  const int m = 20, n = 30, k = 50;
+  const auto a = integer_matrix<float>(m, k, 1), b = integer_matrix<float>(k, n, 2);
+  auto expected = integer_matrix<float>(m, n, 3);
+  wide_spaced wide_a(a), wide_b(b), c(expected);
+  openblas::gemm('N', 'N', m, n, k, 2.0F, a.data(), a.ld(), b.data(), b.ld(), 3.0F, expected.data(),
+                 expected.ld());
+
+  const pack_buffer buffer = buffer_for<float>('A', {m, n, k});
+  layer::gemm_pack('A', 'N', m, n, k, 2.0F, wide_a.data(), wide_a.ld(), buffer.as<float>());
+  layer::gemm_compute('P', 'N', m, n, k, buffer.as<float>(), 0, wide_b.data(), wide_b.ld(), 3.0F,
+                      c.data(), c.ld());
+  EXPECT_TRUE(same(c.gathered(), expected));
 }
 
 TEST(packed_gemm_buffer, serves_several_threads_at_once) {

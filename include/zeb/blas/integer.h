@@ -10,8 +10,10 @@
 /// one for each column. With any other letter nothing is added. Where beta is 0, C is not read.
 ///
 /// The product of the two matrices is summed modulo 2^32. The rest is done in double precision,
-/// rounded half away from zero, and saturated. Only when alpha is 1, beta is 1, and the offsets are
-/// three single zeros, C joins the sum modulo 2^32 instead.
+/// rounded half away from zero, and saturated. One case does not saturate: with alpha = beta = 1,
+/// offsetc F and ao = bo = co = 0, the product is added to C modulo 2^32.
+///
+/// No memory is allocated; instead a call takes up to about 270 KB of stack.
 #pragma once
 
 #include "zeb/blas/packed.h"

@@ -20,6 +20,9 @@ ZEB_DECLARE_ALL(ZEB_SYMM, zeb_blas_, symm)
 ZEB_DECLARE_COMPLEX(ZEB_SYMM, zeb_blas_, hemm)
 
 /// zeb_blas_?syrk, ?herk: one triangle of C := alpha op(A) op(A)' + beta C, with op(A) n x k.
+/// The prime is the transpose for syrk and the conjugate transpose for herk, whose scalars are
+/// real. op(A) is A for trans N, and A' for trans T (syrk) or C (herk, real syrk). uplo is U or L;
+/// the other triangle is neither read nor written.
 #define ZEB_RANK_K(name, T, Scalar)                                                               \
   void name(const char* uplo, const char* trans, const int* n, const int* k, const Scalar* alpha, \
             const T* a, const int* lda, const Scalar* beta, T* c, const int* ldc)
@@ -32,6 +35,7 @@ ZEB_DECLARE_COMPLEX(ZEB_HERK, zeb_blas_, herk)
 ZEB_DECLARE_ALL(ZEB_SYRK, zeb_blas_, syrk_direct)
 
 /// zeb_blas_?syr2k, ?her2k: one triangle of C := P + P' + beta C, with P = alpha op(A) op(B)'.
+/// The prime and the options are those of syrk and herk; of her2k's scalars only beta is real.
 #define ZEB_RANK_2K(name, T, Beta)                                                           \
   void name(const char* uplo, const char* trans, const int* n, const int* k, const T* alpha, \
             const T* a, const int* lda, const T* b, const int* ldb, const Beta* beta, T* c,  \

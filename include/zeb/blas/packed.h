@@ -4,7 +4,8 @@
 ///   zeb_blas_dgemm_pack("A", "N", &m, &n, &k, &alpha, a, &lda, packed);
 ///   zeb_blas_dgemm_compute("P", "N", &m, &n, &k, packed, &lda, b, &ldb, &beta, c, &ldc);
 ///
-/// A packed buffer must stay at its address. Any number of threads may compute with it at once.
+/// A packed buffer needs the alignment of its elements and must stay at its address. Any number of
+/// threads may compute with it at once. If both operands are packed, their factors multiply.
 #pragma once
 
 #include "zeb/types.h"
@@ -16,7 +17,8 @@
 ZEB_DECLARE_REAL(ZEB_GEMM_PACK_GET_SIZE, zeb_blas_, gemm_pack_get_size)
 
 /// zeb_blas_?gemm_pack: stores alpha op(src) in dest, as the m x k operand (identifier A) or the
-/// k x n operand (identifier B) of products of these sizes.
+/// k x n operand (identifier B) of products of these sizes. trans is N, T or C, and ld is the
+/// leading dimension of src. Where alpha is 0, src is not read.
 #define ZEB_GEMM_PACK(name, T, R)                                                                \
   void name(const char* identifier, const char* trans, const int* m, const int* n, const int* k, \
             const T* alpha, const T* src, const int* ld, T* dest)
