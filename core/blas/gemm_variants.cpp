@@ -2,8 +2,6 @@
 
 #include "zeb_core/blas/gemm_variants.hpp"
 
-#include <algorithm>
-
 #include "core/openblas.hpp"
 #include "zeb_core/blas.hpp"
 #include "zeb_core/define.hpp"
@@ -58,23 +56,22 @@ template <class T>
 void mixed_gemm(char transa, char transb, int m, int n, int k, T alpha, const real_t<T>* a, int lda,
                 const T* b, int ldb, T beta, T* c, int ldc) {
   constexpr int tile_order = 64;
-  const int depth = alpha == T{0} ? 0 : k;
-  // Without any depth, one empty product still scales C.
-  const int steps = std::max(1, blocks_for(depth, tile_order));
   stack_tile<T, tile_order> tile;
-  for (int step = 0; step < steps; ++step) {
-    const share inner{step * tile_order, std::min(tile_order, depth - step * tile_order)};
-    for (int block = 0; block < blocks_for(m, tile_order); ++block) {
-      const share rows{block * tile_order, std::min(tile_order, m - block * tile_order)};
+  const auto add_product = [&](share inner) {
+    for_each_block(m, tile_order, [&](share rows) {
       for (int l = 0; l < inner.count; ++l) {
         for (int i = 0; i < rows.count; ++i) {
           tile(i, l) = *at(transa, a, lda, rows.first + i, inner.first + l);
         }
       }
       gemm('N', transb, rows.count, n, inner.count, alpha, tile.data(), tile_order,
-           at(transb, b, ldb, inner.first, 0), ldb, step == 0 ? beta : T{1}, c + rows.first, ldc);
-    }
-  }
+           at(transb, b, ldb, inner.first, 0), ldb, inner.first == 0 ? beta : T{1}, c + rows.first,
+           ldc);
+    });
+  };
+  // Without any depth, one empty product still scales C.
+  if (k <= 0 || alpha == T{0}) return add_product({0, 0});
+  for_each_block(k, tile_order, add_product);
 }
 
 /// This core generates no code: its gemm kernel is quick on small blocks as it is.

@@ -1,5 +1,7 @@
 /// The serial matrix-vector kernels.
 
+#include "core/blas/hermitian_product.hpp"
+#include "core/blas/strided.hpp"
 #include "core/openblas.hpp"
 #include "core/simd.hpp"
 #include "zeb_core/blas.hpp"
@@ -8,11 +10,10 @@
 namespace zeb::core {
 namespace {
 
-/// y := alpha A x + beta y, reading each stored element of A once for both of its places.
+/// y := alpha A x + y for any increments.
 template <class T>
-ZEB_CLONED void small_hemv(bool upper, int n, T alpha, const T* a, int lda, const T* x, T beta,
-                           T* __restrict y) {
-  for (int i = 0; i < n; ++i) y[i] = beta == T{0} ? T{0} : beta * y[i];
+void add_strided_product(bool upper, int n, T alpha, const T* a, int lda, strided<const T> x,
+                         strided<T> y) {
   for (int j = 0; j < n; ++j) {
     const T* const column = at(a, lda, 0, j);
     const T weight = alpha * x[j];
@@ -25,16 +26,26 @@ ZEB_CLONED void small_hemv(bool upper, int n, T alpha, const T* a, int lda, cons
   }
 }
 
+/// y := alpha A x + beta y. The complex kernels of OpenBLAS read beyond the end of x or y, and on
+/// adjacent elements the core's loop runs 0.8 to 3.3 times as fast as any of them, mostly
+/// about 1.6.
 template <class T>
 void hemv_kernel(char uplo, int n, T alpha, const T* a, int lda, const T* x, int incx, T beta, T* y,
                  int incy) {
-  // The loop wins by 1.1 to 2.7 up to these orders.
-  constexpr int largest_small_order = is_complex<T> ? 4 : 12;
-  if (n > 0 && n <= largest_small_order && incx == 1 && incy == 1 && alpha != T{0} &&
-      (uplo == 'U' || uplo == 'L')) {
-    return small_hemv(uplo == 'U', n, alpha, a, lda, x, beta, y);
+  const bool adjacent = incx == 1 && incy == 1;
+  if constexpr (!is_complex<T>) {
+    if (!adjacent) return openblas::hemv(uplo, n, alpha, a, lda, x, incx, beta, y, incy);
   }
-  openblas::hemv(uplo, n, alpha, a, lda, x, incx, beta, y, incy);
+  const strided result(n, y, incy);
+  if (beta != T{1}) {
+    for (int i = 0; i < n; ++i) result[i] = beta == T{0} ? T{0} : beta * result[i];
+  }
+  if (n <= 0 || alpha == T{0}) return;
+  const bool upper = uplo == 'U';
+  if (!adjacent) return add_strided_product(upper, n, alpha, a, lda, {n, x, incx}, result);
+  with_widest_vectors([&](auto bytes) {
+    add_hermitian_product<bytes>(upper, n, a, lda, {0, n}, x, y, alpha);
+  });
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <numeric>
 
+#include "core/blas/strided.hpp"
 #include "core/openblas.hpp"
 #include "core/simd.hpp"
 #include "zeb_core/blas.hpp"
@@ -15,10 +16,9 @@ namespace {
 
 /// OpenBLAS sums runs of 32 products in single precision, which defeats the purpose.
 double dsdot(int n, const float* x, int incx, const float* y, int incy) {
-  std::ptrdiff_t in_x = incx < 0 ? (1 - std::ptrdiff_t{n}) * incx : 0;
-  std::ptrdiff_t in_y = incy < 0 ? (1 - std::ptrdiff_t{n}) * incy : 0;
+  const strided xs(n, x, incx), ys(n, y, incy);
   double sum = 0;
-  for (int i = 0; i < n; ++i, in_x += incx, in_y += incy) sum += double{x[in_x]} * y[in_y];
+  for (int i = 0; i < n; ++i) sum += double{xs[i]} * ys[i];
   return sum;
 }
 

@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <cstddef>
 
-#include "core/lapack/hermitian_product.hpp"
+#include "core/blas/hermitian_product.hpp"
 #include "core/pack.hpp"
 #include "zeb_core/blas.hpp"
 #include "zeb_core/define.hpp"

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "core/lapack/hermitian_product.hpp"
+#include "core/blas/hermitian_product.hpp"
 #include "core/openblas.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/lapack/eigen.hpp"

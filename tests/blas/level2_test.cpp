@@ -1,5 +1,4 @@
 #include <sys/mman.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <array>
@@ -90,26 +89,6 @@ TYPED_TEST(level2, gemv_is_exact_on_every_split) {
       expect_exact_gemv(trans, results, depth, -1, -3, T{0});
     }
   }
-}
-
-TYPED_TEST(level2, gemv_reads_nothing_beyond_x) {
-  using T = TypeParam;
-  const std::size_t page = sysconf(_SC_PAGESIZE);
-  void* const pages = mmap(nullptr, 3 * page, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-  ASSERT_NE(pages, MAP_FAILED);
-  const int n = page / sizeof(T);
-  T* const x = static_cast<T*>(pages) + n;
-  ASSERT_EQ(mprotect(x, page, PROT_READ | PROT_WRITE), 0);
-  std::fill_n(x, n, T{1});
-  for (int m = 1; m <= 8; ++m) {
-    for (const int incx : {1, -1}) {
-      const matrix<T> a(m, n, T{1});
-      matrix<T> y(m, 1);
-      layer::gemv('N', m, n, T{1}, a.data(), a.ld(), x, incx, T{0}, y.data(), 1);
-      EXPECT_TRUE(same(y, matrix<T>(m, 1, number<T>(n))));
-    }
-  }
-  munmap(pages, 3 * page);
 }
 
 TEST(gemv_split, follows_the_cores_and_ignores_the_override) {

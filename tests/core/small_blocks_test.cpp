@@ -117,21 +117,30 @@ TYPED_TEST(small_blocks, trmm_and_trsm) {
   });
 }
 
+template <class T>
+void expect_same_hemv(char uplo, int n, int incx, int incy, T beta) {
+  SCOPED_TRACE(describe(uplo, n, incx, incy, beta));
+  const auto a = only_triangle(integer_matrix<T>(n, n), uplo);
+  const auto x = integer_matrix<T>(n * std::abs(incx), 1, 2);
+  const matrix y(n * std::abs(incy), 1, beta == T{0} ? not_a_number<T> : number<T>(1, 3));
+  expect_same_result(y, core::hemv, openblas::hemv, [&](auto hemv, matrix<T>& result) {
+    hemv(uplo, n, number<T>(3, 1), a.data(), a.ld(), x.data(), incx, beta, result.data(), incy);
+  });
+}
+
 TYPED_TEST(small_blocks, symv_and_hemv) {
   using T = TypeParam;
-  for (const int n : {1, 2, 4, 5, 12, 13}) {
-    for (const char uplo : {'U', 'L'}) {
-      for (const T beta : {T{0}, number<T>(2, 1)}) {
-        SCOPED_TRACE(describe(n, uplo, beta));
-        const auto a = only_triangle(integer_matrix<T>(n, n), uplo), x = integer_matrix<T>(n, 1, 2);
-        expect_same_result(matrix(n, 1, beta == T{0} ? not_a_number<T> : number<T>(1, 3)),
-                           core::hemv, openblas::hemv, [&](auto hemv, matrix<T>& y) {
-                             hemv(uplo, n, number<T>(3, 1), a.data(), a.ld(), x.data(), 1, beta,
-                                  y.data(), 1);
-                           });
+  on_each_instruction_set([] {
+    for (const int n : {1, 2, 7, 16, 71}) {
+      for (const char uplo : {'U', 'L'}) {
+        for (const T beta : {T{0}, number<T>(2, 1)}) {
+          expect_same_hemv(uplo, n, 1, 1, beta);
+          expect_same_hemv(uplo, n, -2, 3, beta);
+          expect_same_hemv(uplo, n, 1, -1, beta);
+        }
       }
     }
-  }
+  });
 }
 
 // The serial build of OpenBLAS fails this, and so would two calls that share a work buffer.

@@ -1,5 +1,6 @@
 /// Vector operations. All of them run on the calling thread. With n of 0 or less nothing changes
-/// and a result is 0; a negative increment walks its vector backwards from the highest address.
+/// and a result is 0. The same holds for an increment of 0 or less in the routines that take a
+/// single vector: scal, nrm2, asum, amax and amin.
 ///
 /// A routine whose name ends in _direct calls the serial kernel without any early answer.
 #pragma once

@@ -10,11 +10,12 @@ namespace detail {
 
 /// For a block of `width` columns that lies wholly beside the diagonal.
 template <int bytes, int width, class T>
-void add_block_and_mirror(share rows, int first_column, const T* h, int ldh, const T* v, T* y) {
+void add_block_and_mirror(share rows, int first_column, T alpha, const T* h, int ldh, const T* v,
+                          T* y) {
   const T* const block = at(h, ldh, 0, first_column);
   for_each_run<T, bytes>(rows.first, rows.end(), [&]<class Pack>(int first, int packs, Pack) {
     T weights[width];
-    for (int j = 0; j < width; ++j) weights[j] = v[first_column + j];
+    for (int j = 0; j < width; ++j) weights[j] = alpha * v[first_column + j];
     typename Pack::dot_product mirrored[width];
     for (int i = first; packs > 0; --packs, i += Pack::size) {
       const Pack part_of_v = Pack::load(v + i);
@@ -27,13 +28,13 @@ void add_block_and_mirror(share rows, int first_column, const T* h, int ldh, con
       }
       sum.store(y + i);
     }
-    for (int j = 0; j < width; ++j) y[first_column + j] += conjugate(mirrored[j].total());
+    for (int j = 0; j < width; ++j) y[first_column + j] += alpha * conjugate(mirrored[j].total());
   });
 }
 
 /// For a block of `width` columns on the diagonal.
 template <int width, class T>
-void add_diagonal_block(bool upper, const T* h, int ldh, const T* v, T* y) {
+void add_diagonal_block(bool upper, T alpha, const T* h, int ldh, const T* v, T* y) {
   T sums[width];
 #pragma GCC unroll 8
   for (int j = 0; j < width; ++j) {
@@ -45,21 +46,22 @@ void add_diagonal_block(bool upper, const T* h, int ldh, const T* v, T* y) {
       sums[j] += conjugate(entry) * v[i];
     }
   }
-  for (int j = 0; j < width; ++j) y[j] += sums[j];
+  for (int j = 0; j < width; ++j) y[j] += alpha * sums[j];
 }
 
 }  // namespace detail
 
-/// Adds to y what some columns of the stored triangle contribute to H v.
+/// Adds to y what some columns of the stored triangle contribute to alpha H v.
 template <int bytes, class T>
 void add_hermitian_product(bool upper, int order, const T* h, int ldh, share columns, const T* v,
-                           T* y) {
+                           T* y, T alpha = T{1}) {
   // As many columns at a time as there are registers for.
   constexpr int widest = bytes == 64 && !is_complex<T> ? 8 : 4;
   for_each_group<widest>(columns.first, columns.end(), [&](int first, auto width) {
     const share beside = upper ? share{0, first} : share{first + width, order - first - width};
-    detail::add_block_and_mirror<bytes, width>(beside, first, h, ldh, v, y);
-    detail::add_diagonal_block<width>(upper, at(h, ldh, first, first), ldh, v + first, y + first);
+    detail::add_block_and_mirror<bytes, width>(beside, first, alpha, h, ldh, v, y);
+    detail::add_diagonal_block<width>(upper, alpha, at(h, ldh, first, first), ldh, v + first,
+                                      y + first);
   });
 }
 

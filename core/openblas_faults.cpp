@@ -1,0 +1,83 @@
+/// The routines of OpenBLAS that stray outside their arrays, mended for every caller inside the
+/// core, LAPACK among them. The linker sends the calls of a `__wrap_` name here
+/// (cmake/openblas.cmake); the other definitions take the place of the archive's own.
+
+#include <algorithm>
+#include <climits>
+#include <span>
+
+#include "core/blas/small_blocks.hpp"
+#include "zeb_core/blas.hpp"
+#include "zeb_core/define.hpp"
+#include "zeb_core/split.hpp"
+
+extern "C" ZEB_GEMM(__real_sgemm_, float, float) noexcept;
+
+namespace zeb::core {
+namespace {
+
+/// For two rows left over from groups of four, the complex kernels read one step beyond the end of
+/// x, where there may be no memory. The last row is then computed by itself.
+template <class T, auto faulty_gemv>
+void gemv_within_x(char trans, int m, int n, T alpha, const T* a, int lda, const T* x, int incx,
+                   T beta, T* y, int incy) {
+  constexpr overloads<faulty_gemv> gemv;
+  if (trans != 'N' || m % 4 != 2) return gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy);
+  T* const leading = incy < 0 ? y - incy : y;
+  T* const last = incy < 0 ? y : y + std::ptrdiff_t{m - 1} * incy;
+  gemv(trans, m - 1, n, alpha, a, lda, x, incx, beta, leading, incy);
+  gemv(trans, 1, n, alpha, a + m - 1, lda, x, incx, beta, last, incy);
+}
+
+/// The AVX-512 kernels for small single-precision products reach 16 columns at a time by 32-bit
+/// offsets. Columns too far apart for that go through the core's own loops.
+void gemm_within_reach(char transa, char transb, int m, int n, int k, float alpha, const float* a,
+                       int lda, const float* b, int ldb, float beta, float* c, int ldc) {
+  constexpr int widest_spacing = INT_MAX / 16;
+  if (std::max({lda, ldb, ldc}) <= widest_spacing || m <= 0 || n <= 0) {
+    return overloads<__real_sgemm_>{}(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  }
+  if (k <= 0 || alpha == 0) {
+    for (int j = 0; j < n; ++j) {
+      for (float& element : std::span(at(c, ldc, 0, j), m))
+        element = beta == 0 ? 0 : beta * element;
+    }
+    return;
+  }
+  for_each_block(k, small_depth_limit, [&](share depth) {
+    small_blocks<float>::multiply(
+        'A', transa, transb, m, n, depth.count, alpha, at(transa, a, lda, 0, depth.first), lda,
+        at(transb, b, ldb, depth.first, 0), ldb, depth.first == 0 ? beta : 1, c, ldc);
+  });
+}
+
+}  // namespace
+}  // namespace zeb::core
+
+extern "C" ZEB_GEMM(__wrap_sgemm_, float, float) noexcept {
+  zeb::core::gemm_within_reach(zeb::upper_case(*transa), zeb::upper_case(*transb), *m, *n, *k,
+                               *alpha, a, *lda, b, *ldb, *beta, c, *ldc);
+}
+
+#define ZEB_MEND_GEMV(p, T, R)                                                                 \
+  extern "C" ZEB_GEMV(__real_##p##gemv_, T, R) noexcept;                                       \
+  extern "C" ZEB_GEMV(__wrap_##p##gemv_, T, R) noexcept {                                      \
+    zeb::core::gemv_within_x<T, __real_##p##gemv_>(zeb::upper_case(*trans), *m, *n, *alpha, a, \
+                                                   *lda, x, *incx, *beta, y, *incy);           \
+  }
+ZEB_FOR_COMPLEX_TYPES(ZEB_MEND_GEMV)
+
+// Of these the core has sound kernels of its own.
+#define ZEB_REPLACE_DOT(name, T)                    \
+  extern "C" ZEB_DOT(name##_, T, ) noexcept {       \
+    T result;                                       \
+    zeb_blas_x##name(&result, n, x, incx, y, incy); \
+    return result;                                  \
+  }
+#define ZEB_REPLACE_KERNELS(p, T, R)                                    \
+  ZEB_REPLACE_DOT(p##dotc, T)                                           \
+  ZEB_REPLACE_DOT(p##dotu, T)                                           \
+  extern "C" ZEB_SYMV(p##hemv_, T, R) noexcept {                        \
+    zeb_blas_##p##hemv(uplo, n, alpha, a, lda, x, incx, beta, y, incy); \
+  }
+ZEB_FOR_COMPLEX_TYPES(ZEB_REPLACE_KERNELS)
