@@ -48,6 +48,14 @@ struct tsqr_factor {
     return n_leaves * leaf_stride() + n_cols + tsqr_header::length;
   }
 
+  /// Whether T[0] shows that T was laid out for fewer rows and ends before this layout does. A
+  /// value that is too small for any number of rows, or a NaN, shows nothing.
+  bool overruns_stored_size() const {
+    const double stored = std::real(t[tsqr_header::total_size]);
+    const tsqr_factor least{t, 0, n_cols, row_block, n_leaves};
+    return stored >= least.total_size() && stored < core::as_lwork(total_size());
+  }
+
   T* top_tau() const { return t + tsqr_header::length; }
   T* leaf_tau() const { return top_tau() + n_cols; }
 

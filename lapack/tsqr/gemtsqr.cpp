@@ -31,11 +31,12 @@ struct product_shape {
   std::int64_t area() const { return std::int64_t{m} * n; }
 };
 
-/// Whether the leaves stay within A and C. Without a side there is no order to hold them against.
+/// Whether the leaves stay within A, T and C. Without a side no order can be held against them.
 template <class T>
 bool fits(const tsqr_factor<const T>& factor, const product_shape& shape) {
-  const bool has_leaves = !shape.empty() && (shape.side == 'L' || shape.side == 'R');
-  return shape.k <= factor.n_cols && (!has_leaves || factor.stack_rows() <= shape.q_order());
+  if (shape.k > factor.n_cols) return false;
+  if (shape.empty() || (shape.side != 'L' && shape.side != 'R')) return true;
+  return factor.stack_rows() <= shape.q_order() && !factor.overruns_stored_size();
 }
 
 /// The workspace that a routine with the arguments of ?ormqr wants. It is the same for Q and its

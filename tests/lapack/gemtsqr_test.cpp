@@ -81,7 +81,7 @@ TYPED_TEST(gemtsqr, applies_only_the_first_k_reflectors_of_each_block) {
   for (const int k : {0, 1, 4}) expect_products(f, q_from_layout(f, k), 7, k, 0);
 }
 
-TYPED_TEST(gemtsqr, truncates_the_header_and_ignores_its_first_two_elements) {
+TYPED_TEST(gemtsqr, truncates_the_header_and_does_without_its_first_two_elements) {
   using T = TypeParam;
   auto f = some_factors<T>();
   const auto q = q_from_layout(f, 5);
@@ -170,6 +170,21 @@ TYPED_TEST(gemtsqr, refuses_a_header_that_does_not_fit) {
     }
   }
   EXPECT_TRUE(watch.bad_arguments.empty());
+}
+
+TYPED_TEST(gemtsqr, refuses_the_factor_of_a_shorter_matrix_whose_t_it_would_overrun) {
+  using T = TypeParam;
+  // The three leaves of T have room for five blocks each, as up to 74 rows need.
+  auto f = some_factors<T>();
+  for (const int rows : {75, 600}) {
+    f.a = random_matrix<T>(rows, 5);
+    for (const char side : {'L', 'R'}) {
+      application<T> call{side, 'N', f, 7};
+      const auto before = call.c;
+      EXPECT_EQ(call.run(1), -8) << describe(side, rows);
+      EXPECT_TRUE(same(call.c, before));
+    }
+  }
 }
 
 TYPED_TEST(gemtsqr, leaves_c_alone_when_memory_is_refused) {

@@ -44,8 +44,11 @@ ZEB_DECLARE_ALL(ZEB_GETSQR, zeb_lapack_, getsqr)
 /// and tsize not at all. lwork = -1 only asks for work[0], and needs T but neither A nor C. C is
 /// untouched if info is
 ///
-///    -8  T[2] to T[4] cannot stem from a matrix of this size; work[0] is not set
+///    -8  the header of T cannot stem from a matrix of this size; work[0] is not set
 ///   -13  lwork is too short and memory is refused
+///
+/// The header does not record the number of rows, so a factor of another height may pass: the
+/// product is then meaningless, but stays within the arrays.
 #define ZEB_GEMTSQR(name, T, R)                                                             \
   void name(const char* side, const char* trans, const int* m, const int* n, const int* k,  \
             const T* a, const int* lda, const T* t, const int* tsize, T* c, const int* ldc, \
