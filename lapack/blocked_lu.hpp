@@ -125,9 +125,8 @@ struct blocked_lu {
     const auto getrf_dag_left_swap_body = [this](int block, int) {
       layer::laswp(nb, element(0, block * nb), lda, (block + 1) * nb + 1, mn(), ipiv, 1);
     };
-    region_affinity_partitioner* const partitioner = region_partitioner_create();
-    run_region(last, getrf_dag_left_swap_body, partitioner);
-    region_partitioner_release(partitioner);
+    const region_affinity affinity;
+    run_region(last, getrf_dag_left_swap_body, affinity);
   }
 };
 

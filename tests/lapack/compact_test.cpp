@@ -3,6 +3,7 @@
 #include <tuple>
 
 #include "tests/support/dense.hpp"
+#include "tests/support/instruction_sets.hpp"
 #include "zeb/lapack.h"
 
 namespace zeb::test {
@@ -62,11 +63,15 @@ auto one_for_each_seed(auto matrix_for) {
   return matrices;
 }
 
+void on_each_storage_and_instruction_set(auto body) {
+  on_each_instruction_set([&] { on_each_compact_storage(body); });
+}
+
 ZEB_TYPED_SUITE(compact, all_types);
 
 TYPED_TEST(compact, lu_gives_back_each_matrix) {
   using T = TypeParam;
-  on_each_compact_storage([](compact_storage storage) {
+  on_each_storage_and_instruction_set([](compact_storage storage) {
     for (const auto& [m, n] : {std::pair{1, 1}, {7, 7}, {8, 3}, {3, 8}}) {
       const auto a = one_for_each_seed([&](int seed) { return dominant_matrix<T>(m, n, seed); });
       compact_batch<T> batch(storage, a);
@@ -82,7 +87,7 @@ TYPED_TEST(compact, lu_gives_back_each_matrix) {
 TYPED_TEST(compact, inverse_follows_from_the_factors_and_a_singular_matrix_spoils_no_other) {
   using T = TypeParam;
   const int n = 6;
-  on_each_compact_storage([&](compact_storage storage) {
+  on_each_storage_and_instruction_set([&](compact_storage storage) {
     auto a = one_for_each_seed([&](int seed) { return dominant_matrix<T>(n, n, seed); });
     for (const int singular : {17, 18}) std::fill_n(&a[singular](0, n - 1), n, T{0});
     compact_batch<T> batch(storage, a);
@@ -100,7 +105,7 @@ TYPED_TEST(compact, inverse_follows_from_the_factors_and_a_singular_matrix_spoil
 TYPED_TEST(compact, cholesky_keeps_to_its_triangle_and_names_an_indefinite_matrix) {
   using T = TypeParam;
   const int n = 6;
-  on_each_compact_storage([&](compact_storage storage) {
+  on_each_storage_and_instruction_set([&](compact_storage storage) {
     for (const char uplo : {'U', 'L'}) {
       const auto a =
           one_for_each_seed([&](int seed) { return positive_definite_matrix<T>(n, seed); });

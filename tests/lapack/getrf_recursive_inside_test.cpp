@@ -6,6 +6,7 @@
 #include <array>
 
 #include "tests/lapack/lu_checks.hpp"
+#include "tests/support/instruction_sets.hpp"
 #include "zeb/lapack.hpp"
 #include "zeb_core/blas.hpp"
 #include "zeb_core/lapack/gemm_internal.hpp"
@@ -212,7 +213,7 @@ TYPED_TEST(packed_panels, stay_intact_while_later_ones_are_packed) {
   const auto b = integer_matrix<T>(k, n, 9);
   const std::array originals{integer_matrix<T>(m, k, 1), integer_matrix<T>(m - 9, k, 2),
                              integer_matrix<T>(m - 18, k, 3)};
-  refusing_each_request([&](const core_watch& watch) {
+  const auto pack_three_panels = [&](const core_watch& watch) {
     auto panels = originals;
     void* handle = nullptr;
     const auto run = [&](core::pack_op operation, const matrix<T>& a, int top, matrix<T>& c) {
@@ -247,7 +248,8 @@ TYPED_TEST(packed_panels, stay_intact_while_later_ones_are_packed) {
     expect_product(1, 0);
     expect_product(2, 12);
     run(core::pack_destroy, panels[0], 0, unused);
-  });
+  };
+  on_each_instruction_set([&] { refusing_each_request(pack_three_panels); });
 }
 
 }  // namespace

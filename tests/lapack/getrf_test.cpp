@@ -1,4 +1,5 @@
 #include "tests/lapack/lu_checks.hpp"
+#include "tests/support/instruction_sets.hpp"
 #include "tests/support/wide_spaced.hpp"
 #include "zeb/lapack.hpp"
 
@@ -25,10 +26,13 @@ TYPED_TEST(getrf, factors_every_shape_around_the_block_size) {
   }
 }
 
-TYPED_TEST(getrf, factors_with_the_cores_own_tuning) {
-  for (const auto& [m, n] : {shape{400, 400}, {700, 290}, {290, 700}, {3, 3}, {20, 5}, {5, 14}}) {
-    expect_factorization(random_matrix<TypeParam>(m, n), layer::getrf);
-  }
+TYPED_TEST(getrf, factors_with_the_cores_own_tuning_on_every_instruction_set) {
+  const shape shapes[] = {{400, 400}, {700, 290}, {290, 700}, {3, 3}, {20, 5}, {5, 14}};
+  on_each_instruction_set([&] {
+    for (const auto& [m, n] : shapes) {
+      expect_factorization(random_matrix<TypeParam>(m, n), layer::getrf);
+    }
+  });
 }
 
 TYPED_TEST(getrf, names_the_first_zero_pivot_and_goes_on) {

@@ -5,6 +5,7 @@
 #include <thread>
 #include <vector>
 
+#include "core/simd.hpp"
 #include "tests/support/application.hpp"
 #include "tests/support/core_watch.hpp"
 #include "tests/support/dense.hpp"
@@ -155,8 +156,14 @@ TYPED_TEST(potrf, factors_either_triangle_at_every_order_around_the_tile_size) {
   });
 }
 
-TYPED_TEST(potrf, factors_with_the_cores_own_tuning) {
-  for (const char uplo : {'U', 'l'}) expect_factorization<TypeParam>(uplo, 530);
+TYPED_TEST(potrf, factors_with_the_cores_own_tuning_on_every_instruction_set) {
+  const int widest = zeb_serv_cpu_detect();
+  for (const int set : {core::baseline, core::avx2, core::avx512}) {
+    SCOPED_TRACE(describe("instruction set", set));
+    variant.processor = std::min(set, widest);
+    for (const char uplo : {'U', 'l'}) expect_factorization<TypeParam>(uplo, 530);
+  }
+  variant = {};
 }
 
 TYPED_TEST(potrf, names_the_first_minor_that_is_not_positive) {

@@ -9,7 +9,8 @@
 
 /// zeb_lapack_?getrf: A = P L U with partial pivoting, for an m x n matrix, in parallel. Row i was
 /// exchanged with row ipiv(i), for i = 1 to min(m, n). A positive info is the first column whose
-/// pivot is exactly zero; the factorization is complete all the same. No argument is checked.
+/// pivot is exactly zero; the factorization is complete all the same. The only negative info is
+/// ZEB_INFO_KERNEL_FAILED: no argument is checked, and m or n below 1 only sets info to 0.
 #define ZEB_GETRF(name, T, R) \
   void name(const int* m, const int* n, T* a, const int* lda, int* ipiv, int* info)
 ZEB_DECLARE_ALL(ZEB_GETRF, zeb_lapack_, getrf)
