@@ -122,9 +122,7 @@ void solve_with_diagonal_blocks(bsr_rows<T> a, int order, dense<T> block, dense<
     for (int i = 0; i < a.lb; ++i) {
       a.walk(block_row.first + i, [&](int j, T value) { block(i, j - block_row.first) += value; });
     }
-    dense<T> unknowns = c;
-    unknowns.data = &c(block_row.first, 0);
-    solve_with_block(a.lb, block, unknowns, columns);
+    solve_with_block(a.lb, block, c.from(block_row.first, 0), columns);
   });
 }
 

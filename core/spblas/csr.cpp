@@ -19,26 +19,27 @@ constexpr bool keeps_to_its_rows(matrix_form form) {
 /// C := alpha M B + beta C for what these rows of an m x k matrix give to M.
 template <class T>
 void multiply(matrix_form form, variant kind, int m, int k, const csr_rows<T>& a, share rows,
-              product<T> operands, T beta, bool row_major) {
+              product<T> operands, T beta) {
   const int order = std::min(m, k);
   const auto by_rows = [&](share piece) {
     multiply_rows(form, a, piece, operands, beta);
     add_unit_diagonal(form, below(piece, order), operands);
   };
-  const auto by_columns = [&](share columns) {
-    const product<T> part{operands.alpha, operands.b, operands.c, columns};
-    const int result_rows = form.where == placement::transposed ? k : m;
-    if (rows.first == 0) scale(beta, part.c, {0, result_rows}, columns);
+  const result_columns<T> result{operands.c, form.where == placement::transposed ? k : m,
+                                 operands.columns};
+  const auto by_columns = [&](share columns, dense<T> c) {
+    const product<T> part{operands.alpha, operands.b.from(0, columns.first), c, {0, columns.count}};
+    if (rows.first == 0) scale(beta, c, {0, result.rows}, part.columns);
     add_product(form, a, rows, part);
     add_unit_diagonal(form, below(rows, order), part);
   };
 
   if (kind == variant::seq) {
-    by_columns(operands.columns);
+    by_columns(result.columns, result.from(result.columns));
   } else if (keeps_to_its_rows(form)) {
     share_out_rows(a, rows, by_rows);
   } else {
-    share_out_columns(a, m, operands.columns, row_major, by_columns);
+    share_out_columns(form, a, m, result, beta != T{0}, by_columns);
   }
 }
 
@@ -46,7 +47,7 @@ template <class T>
 [[gnu::noipa]] void csr_mv(kernel_letters letters, variant kind, share rows,
                            ZEB_CSR_MV_OPERANDS(T)) {
   const csr_rows a(val, indx, pntrb, pntre, index_base(letters.base == '1'));
-  multiply(matrix_form(letters), kind, *m, *k, a, rows, vector_product(*alpha, x, y), *beta, false);
+  multiply(matrix_form(letters), kind, *m, *k, a, rows, vector_product(*alpha, x, y), *beta);
 }
 
 template <class T>
@@ -57,7 +58,7 @@ template <class T>
   const share rows = ranges_over_rows(letters) ? range : share{0, *m};
   const share columns = ranges_over_rows(letters) ? share{0, *n} : range;
   const product<T> operands{*alpha, dense(b, *ldb, row_major), dense(c, *ldc, row_major), columns};
-  multiply(matrix_form(letters), kind, *m, *k, a, rows, operands, *beta, row_major);
+  multiply(matrix_form(letters), kind, *m, *k, a, rows, operands, *beta);
 }
 
 /// Only the solve with a diagonal matrix applies alpha.
@@ -77,9 +78,10 @@ template <class T>
 template <class T>
 [[gnu::noipa]] void csr_sm(kernel_letters letters, share columns, ZEB_CSR_SM_OPERANDS(T)) {
   const csr_rows a(val, indx, pntrb, pntre, index_base(letters.base == '1', *flag != 0));
-  const bool row_major = letters.layout == 'c';
-  share_out_columns(a, *m, below(columns, *n), row_major, [&](share part) {
-    scale_and_solve(matrix_form(letters), a, *m, *alpha, dense(c, *ldc, row_major), part);
+  const matrix_form form(letters);
+  const result_columns<T> result{dense(c, *ldc, letters.layout == 'c'), *m, below(columns, *n)};
+  share_out_columns(form, a, *m, result, true, [&](share part, dense<T> unknowns) {
+    scale_and_solve(form, a, *m, *alpha, unknowns, {0, part.count});
   });
 }
 

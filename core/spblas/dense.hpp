@@ -18,6 +18,13 @@ struct dense {
 
   T& operator()(int i, int j) const { return data[i * row_step + j * column_step]; }
 
+  /// The matrix that begins at element (i, j) of this one.
+  dense from(int i, int j) const {
+    dense rest = *this;
+    rest.data += i * row_step + j * column_step;
+    return rest;
+  }
+
   T* data;
   std::ptrdiff_t row_step, column_step;
 };
@@ -48,6 +55,11 @@ void scale(T beta, dense<T> c, share rows, share columns) {
   }
 }
 
+template <class T>
+void copy_block(dense<T> source, dense<T> target, share rows, share columns) {
+  for_each_element(target, rows, columns, [=](int i, int j) { target(i, j) = source(i, j); });
+}
+
 /// One row of a panel. No lane's rounding depends on the width, so neither does a result depend on
 /// how the columns were shared out.
 template <class T, int width>
@@ -75,9 +87,7 @@ class panel {
  public:
   using row = lanes<std::remove_const_t<T>, width>;
 
-  panel(dense<T> matrix, int first_column) : matrix_(matrix) {
-    matrix_.data += first_column * matrix.column_step;
-  }
+  panel(dense<T> matrix, int first_column) : matrix_(matrix.from(0, first_column)) {}
 
   row operator[](int i) const {
     row values;

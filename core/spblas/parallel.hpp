@@ -5,11 +5,16 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdint>
+#include <utility>
 
 #include "core/parallel.hpp"
 #include "core/spblas/access.hpp"
+#include "core/spblas/dense.hpp"
+#include "zeb_core/scratch.hpp"
 
 namespace zeb::core::spblas {
+
+inline constexpr int cache_line = 64;
 
 /// The entries of some rows, counting the gaps between them.
 template <class T>
@@ -59,20 +64,80 @@ void share_out_rows(const csr_rows<T>& a, share rows, Body body) {
   });
 }
 
-/// Calls body(part) for parts that cover these columns of a result, A having m rows. Threads do not
-/// split the cache lines of a row-major one.
-template <class T, class Body>
-void share_out_columns(const csr_rows<T>& a, int m, share columns, bool row_major, Body body) {
-  constexpr int cache_line = 64;
-  const int group_size = row_major ? cache_line / sizeof(T) : 1;
-  const int groups = blocks_for(columns.count, group_size);
-  const int threads = std::min(threads_for(a, {0, m}), groups);
-  if (threads <= 1) return body(columns);
+/// A result whose columns can be computed apart from each other.
+template <class T>
+struct result_columns {
+  bool row_major() const { return c.column_step == 1; }
 
-  run_sections(threads, [&](int index, int sections) {
-    const share own = balanced_share(index, sections, groups);
-    body(below({columns.first + own.first * group_size, own.count * group_size}, columns.end()));
+  /// Some of the columns, as a matrix that begins with them.
+  dense<T> from(share part) const { return c.from(0, part.first); }
+
+  dense<T> c;
+  int rows;
+  share columns;
+};
+
+/// Lets each of `parts` work in a compact copy of its columns of a row-major result, and then puts
+/// the result together by rows. `copies` has room for all of it.
+template <class T, class Body>
+void share_out_copies(int parts, const result_columns<T>& result, bool is_read, T* copies,
+                      Body body) {
+  const auto part_of = [&](int index) {
+    const share own = balanced_share(index, parts, result.columns.count);
+    return std::pair{share{result.columns.first + own.first, own.count},
+                     dense(at(copies, result.rows, 0, own.first), own.count, true)};
+  };
+  run_sections(parts, [&](int section, int sections) {
+    for (int index = section; index < parts; index += sections) {
+      const auto [part, copy] = part_of(index);
+      if (is_read) copy_block(result.from(part), copy, {0, result.rows}, {0, part.count});
+      body(part, copy);
+    }
   });
+  run_sections(parts, [&](int section, int sections) {
+    constexpr int rows_in_cache = 128;
+    const share rows = balanced_share(section, sections, result.rows);
+    for_each_block(rows.count, rows_in_cache, [&](share block) {
+      block.first += rows.first;
+      for (int index = 0; index < parts; ++index) {
+        const auto [part, copy] = part_of(index);
+        copy_block(copy, result.from(part), block, {0, part.count});
+      }
+    });
+  });
+}
+
+/// Lets each thread work in the result itself; of a row-major one it gets a cache line or more.
+template <class T, class Body>
+void share_out_in_place(int threads, const result_columns<T>& result, Body body) {
+  const share columns = result.columns;
+  const int group_size = result.row_major() ? cache_line / sizeof(T) : 1;
+  const int groups = blocks_for(columns.count, group_size);
+  if (threads <= 1 || groups <= 1) return body(columns, result.from(columns));
+
+  run_sections(std::min(threads, groups), [&](int index, int sections) {
+    const share own = balanced_share(index, sections, groups);
+    const share part =
+        below({columns.first + own.first * group_size, own.count * group_size}, columns.end());
+    body(part, result.from(part));
+  });
+}
+
+/// Calls body(part, c) for parts that cover the columns of a result, A having m rows; c begins with
+/// the columns of the part. Unless the result `is_read`, c may arrive undefined.
+template <class T, class Body>
+void share_out_columns(matrix_form form, const csr_rows<T>& a, int m,
+                       const result_columns<T>& result, bool is_read, Body body) {
+  const int threads = std::min(threads_for(a, {0, m}), result.columns.count);
+  // Threads that add into narrow parts of the same rows again and again fight over the cache lines:
+  // in copies, a transposed product or solve with 32 columns took half the time. Symmetric products
+  // and solves by rows gained little or nothing.
+  if (threads > 1 && form.where == placement::transposed && result.row_major() &&
+      result.columns.count / threads * sizeof(T) < 4 * cache_line) {
+    const scratch<T> copies(elements(result.rows, result.columns.count));
+    if (copies) return share_out_copies(threads, result, is_read, copies.data(), body);
+  }
+  share_out_in_place(threads, result, body);
 }
 
 }  // namespace zeb::core::spblas

@@ -74,6 +74,24 @@ TYPED_TEST(parallel_csr, gives_the_same_bits_on_any_number_of_threads) {
   }
 }
 
+TEST(parallel_csr_columns, of_a_row_major_result_are_shared_out_with_or_without_copies) {
+  auto a = large_matrix<double>();
+  a.columns = order + 50;
+  a.entries.push_back({7, a.columns - 1, 0.3});
+  const stored_matrix<double> stored(format::csr, a, true, true);
+  const auto b = random_matrix<double>(columns, order);
+  for (const double beta : {0.0, 0.7}) {
+    const matrix<double> start(columns, a.columns, beta == 0 ? NAN : 1.5);
+    const int requests = refusing_each_request([&](const core_watch& watch) {
+      expect_one_result(start, [&](matrix<double>& c) {
+        stored.mm('T', columns, 2, "GLNC", b.data(), b.ld(), beta, c.data(), c.ld());
+      });
+      EXPECT_TRUE(watch.warnings.empty());
+    });
+    EXPECT_GT(requests, 0);
+  }
+}
+
 TEST(parallel_csr_rows, may_be_stored_in_any_order) {
   auto rows = by_rows(large_matrix<double>(), 1, true);
   std::reverse(rows.pntrb.begin() + 1, rows.pntrb.begin() + order - 1);
@@ -138,7 +156,7 @@ TEST(parallel_kernels, are_only_those_of_csr_that_can_share_out_enough_entries) 
     if (routine == "mm")
       stored.mm(word[0], columns, 1, descr, b.data(), b.ld(), 0, c.data(), c.ld());
     if (routine == "sm") stored.sm(word[0], columns, 1, descr, b.data(), b.ld(), c.data(), c.ld());
-    EXPECT_EQ(parallel_loops, parallel ? 1 : 0);
+    EXPECT_EQ(parallel_loops > 0, parallel);
   }
 }
 
