@@ -13,7 +13,7 @@ target_link_libraries(openblas::private_copy INTERFACE gfortran Threads::Threads
 # The wrapped functions are mended in core/openblas.cpp and core/openblas_faults.cpp.
 target_link_options(openblas::private_copy INTERFACE LINKER:--exclude-libs,ALL
                     LINKER:--wrap=blas_memory_alloc,--wrap=blas_memory_free
-                    LINKER:--wrap=sgemm_,--wrap=cgemv_,--wrap=zgemv_)
+                    LINKER:--wrap=sgemm_,--wrap=cgemv_,--wrap=zgemv_,--wrap=ctrsv_,--wrap=ztrsv_)
 
 add_library(openblas::reference SHARED IMPORTED)
 set_target_properties(openblas::reference PROPERTIES IMPORTED_LOCATION ${openblas_shared})

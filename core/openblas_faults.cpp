@@ -29,6 +29,18 @@ void gemv_within_x(char trans, int m, int n, T alpha, const T* a, int lda, const
   gemv(trans, 1, n, alpha, a + m - 1, lda, x, incx, beta, last, incy);
 }
 
+/// The solve with an upper triangle hands the end of x to those same kernels. With the last unknown
+/// taken out beforehand, they never have two rows left over.
+template <class T, auto faulty_trsv>
+void trsv_within_x(char uplo, char trans, char diag, int n, const T* a, int lda, T* x, int incx) {
+  if (uplo == 'U' && trans == 'N' && incx == 1 && n % 4 == 2) {
+    const int last = --n;
+    if (diag != 'U') x[last] /= *at(a, lda, last, last);
+    axpy(n, -x[last], at(a, lda, 0, last), 1, x, 1);
+  }
+  overloads<faulty_trsv>{}(uplo, trans, diag, n, a, lda, x, incx);
+}
+
 /// The AVX-512 kernels for small single-precision products reach 16 columns at a time by 32-bit
 /// offsets. Columns too far apart for that go through the core's own loops.
 void gemm_within_reach(char transa, char transb, int m, int n, int k, float alpha, const float* a,
@@ -55,17 +67,22 @@ void gemm_within_reach(char transa, char transb, int m, int n, int k, float alph
 }  // namespace zeb::core
 
 extern "C" ZEB_GEMM(__wrap_sgemm_, float, float) noexcept {
-  zeb::core::gemm_within_reach(zeb::upper_case(*transa), zeb::upper_case(*transb), *m, *n, *k,
-                               *alpha, a, *lda, b, *ldb, *beta, c, *ldc);
+  zeb::detail::hand_on<zeb::core::gemm_within_reach>(transa, transb, m, n, k, alpha, a, lda, b, ldb,
+                                                     beta, c, ldc);
 }
 
-#define ZEB_MEND_GEMV(p, T, R)                                                                 \
-  extern "C" ZEB_GEMV(__real_##p##gemv_, T, R) noexcept;                                       \
-  extern "C" ZEB_GEMV(__wrap_##p##gemv_, T, R) noexcept {                                      \
-    zeb::core::gemv_within_x<T, __real_##p##gemv_>(zeb::upper_case(*trans), *m, *n, *alpha, a, \
-                                                   *lda, x, *incx, *beta, y, *incy);           \
+#define ZEB_MEND_KERNELS(p, T, R)                                                                 \
+  extern "C" ZEB_GEMV(__real_##p##gemv_, T, R) noexcept;                                          \
+  extern "C" ZEB_GEMV(__wrap_##p##gemv_, T, R) noexcept {                                         \
+    zeb::detail::hand_on<zeb::core::gemv_within_x<T, __real_##p##gemv_>>(                         \
+        trans, m, n, alpha, a, lda, x, incx, beta, y, incy);                                      \
+  }                                                                                               \
+  extern "C" ZEB_TRMV(__real_##p##trsv_, T, R) noexcept;                                          \
+  extern "C" ZEB_TRMV(__wrap_##p##trsv_, T, R) noexcept {                                         \
+    zeb::detail::hand_on<zeb::core::trsv_within_x<T, __real_##p##trsv_>>(uplo, trans, diag, n, a, \
+                                                                         lda, x, incx);           \
   }
-ZEB_FOR_COMPLEX_TYPES(ZEB_MEND_GEMV)
+ZEB_FOR_COMPLEX_TYPES(ZEB_MEND_KERNELS)
 
 // Of these the core has sound kernels of its own.
 #define ZEB_REPLACE_DOT(name, T)                    \

@@ -66,5 +66,16 @@ TYPED_TEST(vector_ends, stop_gemv_and_hemv) {
   });
 }
 
+TYPED_TEST(vector_ends, stop_trsv) {
+  using T = TypeParam;
+  for (const int n : {2, 129, 130, 131, 132}) {
+    SCOPED_TRACE(n);
+    const matrix<T> a(n, n, T{2});
+    const fenced_ones<T> x(n, 1);
+    core::trsv('U', 'N', 'N', n, a.data(), a.ld(), x.data(), 1);
+    for (int i = 0; i < n; ++i) EXPECT_EQ(x.data()[i], number<T>(i == n - 1 ? 0.5 : 0));
+  }
+}
+
 }  // namespace
 }  // namespace zeb::test
