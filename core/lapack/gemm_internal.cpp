@@ -18,14 +18,6 @@
 namespace zeb::core {
 namespace {
 
-/// The part of C that stays in registers: three vectors high, and as wide as leaves four free.
-template <class T, int bytes>
-struct register_tile {
-  static constexpr int lanes = bytes / sizeof(real_t<T>), vectors = 3;
-  static constexpr int rows = vectors * bytes / sizeof(T);
-  static constexpr int columns = (bytes == 64 ? 8 : 4) / reals_in<T>;
-};
-
 /// A panel as strips of a tile's height, one after the other, each a matrix without gaps.
 template <class T>
 struct packed_panel {

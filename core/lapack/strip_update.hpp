@@ -1,5 +1,6 @@
 /// C := C - A B for a strip of rows that fits the registers: the inner loop of the narrow
-/// factorizations and of the updates with a packed panel. For kernels under with_widest_vectors.
+/// factorizations and of the updates with a packed panel or a block reflector. For kernels under
+/// with_widest_vectors.
 #pragma once
 
 #include <utility>
@@ -8,6 +9,14 @@
 #include "zeb_core/scalar.hpp"
 
 namespace zeb::core {
+
+/// The part of C that stays in registers: three vectors high, and as wide as leaves four free.
+template <class T, int bytes>
+struct register_tile {
+  static constexpr int lanes = bytes / sizeof(real_t<T>), vectors = 3;
+  static constexpr int rows = vectors * bytes / sizeof(T);
+  static constexpr int columns = (bytes == 64 ? 8 : 4) / reals_in<T>;
+};
 
 /// The operands of C := C - A B, where A has k columns.
 template <class T>

@@ -5,6 +5,7 @@
 
 #include "tests/lapack/householder.hpp"
 #include "tests/support/core_watch.hpp"
+#include "tests/support/instruction_sets.hpp"
 #include "tests/support/read_only.hpp"
 #include "tests/support/tuning.hpp"
 
@@ -183,6 +184,19 @@ TYPED_TEST(apply_q, cuts_a_large_block_product_among_threads_and_into_stretches)
       }
     }
   }
+}
+
+TYPED_TEST(apply_q, subtracts_from_whole_groups_of_columns_on_every_instruction_set) {
+  using T = TypeParam;
+  const thread_override serial(1);
+  on_each_instruction_set([] {
+    for (const kind<T>& of : kinds<T>) {
+      // No rectangle; every width of a last strip; several stretches; the largest W.
+      for (const sizes size : {sizes{9, 8, 9}, {52, 16, 5}, {2500, 8, 7}, {90, 24, 50}}) {
+        expect_block_product(of, 'L', adjoint<T>, size);
+      }
+    }
+  });
 }
 
 TEST(apply_q_query, is_cut_where_an_int_ends) {
