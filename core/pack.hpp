@@ -35,6 +35,15 @@ struct pack {
     std::memcpy(&x.values, from, sizeof values);
     return x;
   }
+  /// For a pack that is used twice: the compiler would rather load it again, which costs most where
+  /// it straddles two cache lines.
+  static pack load_once(const T* from) {
+    if constexpr (lanes == 1) {
+      return load(from);
+    } else {
+      return {*reinterpret_cast<const volatile vector_of<R, lanes>*>(from)};
+    }
+  }
   void store(T* to) const { std::memcpy(static_cast<void*>(to), &values, sizeof values); }
   void add_to(T* to) const { (load(to) + *this).store(to); }
 

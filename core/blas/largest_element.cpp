@@ -3,6 +3,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdint>
+#include <limits>
+#include <type_traits>
 #include <utility>
 
 #include "core/openblas.hpp"
@@ -16,51 +19,102 @@ ZEB_OPENBLAS(izamax, ZEB_IAMAX(, zeb_complex_double, double))
 namespace zeb::core {
 namespace {
 
-/// Finds the first stretch that holds the largest size, and only in that one the position (from 0).
-/// As in the reference BLAS, a NaN wins only as the first element.
-template <int bytes, class R>
-int position_of_largest(int n, const std::complex<R>* x) {
-  constexpr int lanes = bytes / sizeof(R), per_vector = lanes / 2, stretch = 8 * per_vector;
-  using vector = vector_of<R, lanes>;
-  const auto size_at = [&](int i) { return std::abs(x[i].real()) + std::abs(x[i].imag()); };
-  const auto larger = [](vector a, vector b) -> vector { return b > a ? b : a; };
+template <class R>
+R size_of(std::complex<R> z) {
+  return std::abs(z.real()) + std::abs(z.imag());
+}
 
-  R largest = size_at(0);
+/// As in the reference BLAS, a NaN wins only as the first element. Positions count from 0.
+template <class R>
+int search_one_by_one(int n, const std::complex<R>* x) {
   int position = 0;
-  const auto search = [&](int first, int end) {
-    for (int i = first; i < end; ++i) {
-      if (size_at(i) > largest) {
-        largest = size_at(i);
-        position = i;
-      }
+  R largest = size_of(x[0]);
+  for (int i = 1; i < n; ++i) {
+    if (size_of(x[i]) > largest) {
+      largest = size_of(x[i]);
+      position = i;
     }
-  };
-
-  R bound = largest;
-  int done = 0, best_stretch = -1;
-  for (; n - done >= stretch; done += stretch) {
-    vector sizes = {};
-    for (int i = 0; i < stretch; i += per_vector) {
-      const vector parts = *reinterpret_cast<const vector*>(x + done + i);
-      const vector magnitudes = larger(parts, -parts);
-      // The odd lanes get |re| + |im|.
-      sizes =
-          larger(sizes, magnitudes + times_i(magnitudes, std::make_integer_sequence<int, lanes>{}));
-    }
-    R in_stretch = bound;
-    for (int lane = 1; lane < lanes; lane += 2) in_stretch = std::max(in_stretch, sizes[lane]);
-    if (in_stretch > bound) best_stretch = done;
-    bound = in_stretch;
   }
-  if (best_stretch >= 0) search(best_stretch, best_stretch + stretch);
-  search(done, n);
   return position;
 }
+
+/// Searches `lanes` elements at a time, without a branch that depends on them. Each lane keeps the
+/// largest size that it has met, and the place where it met it first.
+template <class R, int lanes>
+class search_by_lanes {
+ public:
+  /// For at least `lanes` elements, the first of which is a number.
+  static int position_of_largest(int n, const std::complex<R>* x) {
+    // Two searches take turns, since one would wait for its own comparisons.
+    search_by_lanes one, other;
+    int done = 0;
+    integers positions = from(0, each_lane{});
+    for (; n - done >= 2 * lanes; done += 2 * lanes, positions += 2 * lanes) {
+      one.look_at(x + done, positions, each_lane{});
+      other.look_at(x + done + lanes, positions + lanes, each_lane{});
+    }
+    // Meeting an element again changes nothing.
+    const int last = n - lanes, last_but_one = std::min(done, last);
+    one.look_at(x + last_but_one, from(last_but_one, each_lane{}), each_lane{});
+    other.look_at(x + last, from(last, each_lane{}), each_lane{});
+    one.merge(other.largest_, other.position_);
+    one.template fold<lanes / 2>(each_lane{});
+    return static_cast<int>(one.position_[0]);
+  }
+
+ private:
+  using integer = std::conditional_t<std::is_same_v<R, float>, std::int32_t, std::int64_t>;
+  using reals = vector_of<R, lanes>;
+  using integers = vector_of<integer, lanes>;
+  using each_lane = std::make_integer_sequence<int, lanes>;
+
+  template <int... lane>
+  static integers from(int first, std::integer_sequence<int, lane...>) {
+    return integers{lane...} + first;
+  }
+
+  static reals magnitudes(const std::complex<R>* x) {
+    return reals(*reinterpret_cast<const integers*>(x) & std::numeric_limits<integer>::max());
+  }
+
+  template <int... lane>
+  void look_at(const std::complex<R>* x, integers positions, std::integer_sequence<int, lane...>) {
+    const reals low = magnitudes(x), high = magnitudes(x + lanes / 2);
+    const reals sizes = __builtin_shufflevector(low, high, (2 * lane)...) +
+                        __builtin_shufflevector(low, high, (2 * lane + 1)...);
+    position_ = sizes > largest_ ? positions : position_;
+    largest_ = sizes > largest_ ? sizes : largest_;
+  }
+
+  /// Of equal sizes the earlier one wins.
+  void merge(reals largest, integers position) {
+    const integers earlier = position < position_ ? position : position_;
+    position_ = largest == largest_ ? earlier : position_;
+    position_ = largest > largest_ ? position : position_;
+    largest_ = largest > largest_ ? largest : largest_;
+  }
+
+  /// Brings the winner into every lane.
+  template <int distance, int... lane>
+  void fold(std::integer_sequence<int, lane...> all) {
+    merge(__builtin_shufflevector(largest_, largest_, (lane ^ distance)...),
+          __builtin_shufflevector(position_, position_, (lane ^ distance)...));
+    if constexpr (distance > 1) fold<distance / 2>(all);
+  }
+
+  reals largest_ = {};
+  integers position_ = {};
+};
 
 template <class T>
 int largest_element(int n, const T* x, int incx) {
   if (n < 1 || incx != 1) return overloads<openblas::icamax, openblas::izamax>{}(n, x, incx);
-  return 1 + with_widest_vectors([&](auto bytes) { return position_of_largest<bytes>(n, x); });
+  const int position = with_widest_vectors([&](auto bytes) {
+    constexpr int lanes = bytes / sizeof(real_t<T>);
+    if (n < lanes || std::isnan(size_of(x[0]))) return search_one_by_one(n, x);
+    return search_by_lanes<real_t<T>, lanes>::position_of_largest(n, x);
+  });
+  return position + 1;
 }
 
 }  // namespace

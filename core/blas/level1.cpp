@@ -26,7 +26,6 @@ void complex_dot(T* result, int n, const T* x, int incx, const T* y, int incy) {
 }  // namespace zeb::core
 
 #define ZEB_EXPORT_KERNELS(p, T, R)                          \
-  ZEB_DEFINE(zeb_blas_x##p##axpy, 6, zeb::openblas::p##axpy) \
   ZEB_DEFINE(zeb_blas_x##p##copy, 5, zeb::openblas::p##copy) \
   ZEB_DEFINE(zeb_blas_x##p##swap, 5, zeb::openblas::p##swap) \
   ZEB_DEFINE(zeb_blas_x##p##scal, 4, zeb::openblas::p##scal) \
@@ -36,6 +35,7 @@ ZEB_FOR_ALL_TYPES(ZEB_EXPORT_KERNELS)
 #define ZEB_EXPORT_REAL_KERNELS(p, T, R)                         \
   ZEB_OPENBLAS(i##p##amax, ZEB_IAMAX(, T, R))                    \
   ZEB_DEFINE(zeb_blas_xi##p##amax, 3, zeb::openblas::i##p##amax) \
+  ZEB_DEFINE(zeb_blas_x##p##axpy, 6, zeb::openblas::p##axpy)     \
   ZEB_DEFINE(zeb_blas_x##p##dot, 5, zeb::openblas::p##dot)       \
   ZEB_DEFINE(zeb_blas_x##p##nrm2, 3, zeb::openblas::p##nrm2)
 ZEB_FOR_REAL_TYPES(ZEB_EXPORT_REAL_KERNELS)

@@ -77,6 +77,7 @@ class shifted_system {
       make_room_for_column(cabs1(x_[j]), args_.cnorm[j]);
       if (j == 0) break;
       core::axpy(j, -x_[j] * args_.tscal, column(j), 1, x_, 1);
+      prefetch_column(j - 1);
       xmax_ = cabs1(x_[layer::iamax(j, x_, 1) - 1]);
     }
     return scale_;
@@ -101,6 +102,15 @@ class shifted_system {
 
  private:
   const T* column(int j) const { return at(args_.a, args_.lda, first_, first_ + j); }
+
+  /// Lets the pivot and the top of a column arrive from memory while x is searched.
+  void prefetch_column(int j) const {
+    constexpr int per_cache_line = 64 / sizeof(T), cache_lines = 8;
+    __builtin_prefetch(column(j) + j);
+    for (int i = 0; i < std::min(j, cache_lines * per_cache_line); i += per_cache_line) {
+      __builtin_prefetch(column(j) + i);
+    }
+  }
 
   T shifted_diagonal(int j) const {
     const T entry = column(j)[j] - shift_;
