@@ -89,6 +89,7 @@ const family rotations("lapack/lasr3", [] {
   for (const char side : {'L', 'R'}) {
     for (const int k : {1, 32}) measure_rotations<double>("dlasr3", side, 1000, 1000, k);
     measure_rotations<double>("dlasr3", side, 150, 150, 4);
+    measure_rotations<double>("dlasr3", side, 520, 520, 2);
     measure_rotations<float>("slasr3", side, 1000, 1000, 32);
   }
 });
@@ -101,7 +102,7 @@ const family band("lapack/sbrdbn", [] {
 
 const family dense("lapack/sytrd", [] {
   for (const int n : {500, 1500, 3000}) measure_hetrd<double>("dsytrd", 'L', n);
-  measure_hetrd<zeb_complex_double>("zhetrd", 'U', 1500);
+  for (const int n : {500, 1500}) measure_hetrd<zeb_complex_double>("zhetrd", 'U', n);
 });
 
 const family solves("lapack/latrsm", [] {

@@ -22,7 +22,7 @@ void add_block_and_mirror(share rows, int first_column, T alpha, const T* h, int
       Pack sum = Pack::load(y + i);
 #pragma GCC unroll 8
       for (int j = 0; j < width; ++j) {
-        const Pack entries = Pack::load(at(block, ldh, i, j));
+        const Pack entries = Pack::load_once(at(block, ldh, i, j));
         sum += entries * weights[j];
         mirrored[j].add(part_of_v, entries);
       }
@@ -57,7 +57,11 @@ void add_hermitian_product(bool upper, int order, const T* h, int ldh, share col
                            T* y, T alpha = T{1}) {
   // As many columns at a time as there are registers for.
   constexpr int widest = bytes == 64 && !is_complex<T> ? 8 : 4;
-  for_each_group<widest>(columns.first, columns.end(), [&](int first, auto width) {
+  // The order falls by one from each product of a reduction to the next. Running backwards at every
+  // other order, a product begins with the columns that the last one has left in the cache.
+  const bool backwards = order % 2 == 1;
+  for_each_group<widest>(0, columns.count, [&](int done, auto width) {
+    const int first = backwards ? columns.end() - done - width : columns.first + done;
     const share beside = upper ? share{0, first} : share{first + width, order - first - width};
     detail::add_block_and_mirror<bytes, width>(beside, first, alpha, h, ldh, v, y);
     detail::add_diagonal_block<width>(upper, alpha, at(h, ldh, first, first), ldh, v + first,

@@ -69,3 +69,12 @@ ZEB_FOR_REAL_TYPES(ZEB_EXPORT_REAL_KERNELS)
   ZEB_DEFINE(zeb_blas_##p##hemv, 10, zeb::core::hemv_kernel<T>) \
   ZEB_DEFINE(zeb_blas_##p##her2, 9, zeb::openblas::p##her2)
 ZEB_FOR_COMPLEX_TYPES(ZEB_EXPORT_COMPLEX_KERNELS)
+
+// The linker sends LAPACK's own calls of symv here, so that its reductions get the faster loop too.
+#define ZEB_DIVERT_SYMV(p, T, R)                                                          \
+  extern "C" ZEB_SYMV(__real_##p##symv_, T, R) noexcept;                                  \
+  extern "C" ZEB_SYMV(__wrap_##p##symv_, T, R) noexcept {                                 \
+    const auto symv = *incx == 1 && *incy == 1 ? zeb_blas_x##p##symv : __real_##p##symv_; \
+    symv(uplo, n, alpha, a, lda, x, incx, beta, y, incy);                                 \
+  }
+ZEB_FOR_REAL_TYPES(ZEB_DIVERT_SYMV)

@@ -7,6 +7,7 @@
 #include "core/openblas.hpp"
 #include "zeb/blas.hpp"
 #include "zeb/lapack.hpp"
+#include "zeb_core/blas.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/lapack/auxiliary.hpp"
 #include "zeb_core/lapack/eigen.hpp"
@@ -37,6 +38,12 @@ struct unreduced_block {
   }
 };
 
+template <class T>
+bool has_parallel_panel(const unreduced_block<T>& block) {
+  const char options[] = {block.uplo, '\0'};
+  return block.n <= ilaenv(3, routine_name<T>("LATRD"), options, block.n);
+}
+
 /// Reduces nb columns, fewer than the block has, and returns the updated rest.
 template <class T>
 unreduced_block<T> reduce_panel(const unreduced_block<T>& block, int nb, T* w, int ldw) {
@@ -45,8 +52,13 @@ unreduced_block<T> reduce_panel(const unreduced_block<T>& block, int nb, T* w, i
   const share panel{upper ? n - nb : 0, nb}, rest{upper ? 0 : nb, n - nb};
 
   layer::latrd(uplo, n, nb, a, lda, e, tau, w, ldw);
-  layer::her2k(uplo, 'N', rest.count, nb, T{-1}, at(a, lda, rest.first, panel.first), lda,
-               w + rest.first, ldw, real_t<T>{1}, at(a, lda, rest.first, rest.first), lda);
+  const auto update_by = [&](auto her2k) {
+    her2k(uplo, 'N', rest.count, nb, T{-1}, at(a, lda, rest.first, panel.first), lda,
+          w + rest.first, ldw, real_t<T>{1}, at(a, lda, rest.first, rest.first), lda);
+  };
+  // A serial panel would lose more, fetching the block back from the caches of other threads, than
+  // they save on the update.
+  has_parallel_panel(block.rows(rest)) ? update_by(layer::her2k) : update_by(core::her2k);
 
   // The update needed the leading 1 of each reflector where the off-diagonal entry belongs.
   for (int j = panel.first; j < panel.end(); ++j) {

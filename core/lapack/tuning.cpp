@@ -116,12 +116,13 @@ constexpr tuning table[] = {
 
     // Eigenvalue building blocks
     // The longest lines for serial (n1 = 1) and for unblocked rotations. From the left, slices win
-    // from 64 columns and products from 250 to 1000; from the right, from 256 and 1000 to 4000 rows.
+    // from 64 columns and products from 250 to 1000. From the right, slices of one or two sequences
+    // beat LAPACK from 512 rows, and products win from 1000 to 4000.
     {"BDSQR", crossover, [](const question& q) { return q.n1 == 1 ? 64 : 500; }},
-    {"STEQR", crossover, [](const question& q) { return q.n1 == 1 ? 256 : 2000; }},
+    {"STEQR", crossover, [](const question& q) { return q.n1 == 1 ? 512 : 2000; }},
     // A parallel panel of doubles draws level at order 750 and wins by 1.3 at 1000.
     {"LATRD", crossover, [](const question& q) { return q.n1 >= 1000 ? q.n1 : 0; }},
-    // At order 2000, panels of 16 are 1.3 times as fast as those of 32 and as fast as those of 8.
+    // From order 1000 to 3000, panels of 12 to 24 are alike, and a tenth or more ahead of 8.
     {"SYTRD HETRD", block_size, always<16>},
 
     // Every other routine: unblocked, and no crossover.

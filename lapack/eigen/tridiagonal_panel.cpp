@@ -146,10 +146,9 @@ void latrd(char uplo, int n, int nb, T* a, int lda, real_t<T>* e, T* tau, T* w, 
   if (!slots) return core::latrd(uplo, n, nb, a, lda, e, tau, w, ldw);
 
   // One partitioner for all columns: a part meets its share of A again in the same cache.
-  const latrd_panel<T> panel{uplo, n, nb,  a,    lda,          e,
-                             tau,  w, ldw, nthr, slots.data(), region_partitioner_create()};
+  const region_affinity partitioner;
+  const latrd_panel<T> panel{uplo, n, nb, a, lda, e, tau, w, ldw, nthr, slots.data(), partitioner};
   for (int step = 0; step < nb; ++step) reduce_column(panel, panel.upper() ? n - 1 - step : step);
-  region_partitioner_release(panel.partitioner);
 }
 
 }  // namespace

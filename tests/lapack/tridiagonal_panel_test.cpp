@@ -152,7 +152,8 @@ ZEB_TYPED_SUITE(hetrd, all_types);
 
 TYPED_TEST(hetrd, keeps_the_eigenvalues_and_reads_one_triangle) {
   using T = TypeParam;
-  largest_parallel_order = 1000;
+  // Order 201 begins with serial panels and updates, and goes on with parallel ones.
+  largest_parallel_order = 120;
   for (const char uplo : {'U', 'l'}) {
     for (const int n : {0, 1, 40, 201}) {
       SCOPED_TRACE(describe(uplo, n));

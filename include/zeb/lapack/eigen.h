@@ -5,8 +5,10 @@
 
 /// zeb_lapack_?lasr3 (real): applies k sequences of plane rotations to the m x n matrix A, one
 /// after the other and each as LAPACK's ?lasr would. Side L rotates rows, any other side columns.
-/// Sequence j (from 1) has its cosines in column 2j - 1 of `cs` and its sines in column 2j. Only
-/// pivot V runs in parallel.
+/// Sequence j (from 1) has its cosines in column 2j - 1 of `cs` and its sines in column 2j, one row
+/// for each of the m - 1 (side L) or n - 1 rotations. With pivot V, the only one that runs in
+/// parallel, rotation i turns the rows or columns i and i + 1 from (x, y) into (c x + s y,
+/// c y - s x). Direction F begins with rotation 1, and B with the last one.
 ///
 /// `work` holds 4 k^2 + k n elements for side L, else 4 k^2 + k m. The last two arguments go to the
 /// core's serial routine, and this core does not look at them.
@@ -48,14 +50,20 @@ ZEB_DECLARE_COMPLEX(ZEB_HBRDBM, zeb_lapack_, hbrdbm)
 
 /// zeb_lapack_?latrd: reduces the last nb columns (uplo U) or the first nb (any other uplo) of a
 /// symmetric or Hermitian matrix to tridiagonal form, and returns the n x nb matrix W with which
-/// the rest is updated as A := A - V W' - W V'.
+/// the rest is updated as A := A - V W' - W V'. As in LAPACK, the reflectors' vectors V replace the
+/// reduced columns beside the diagonal, their leading 1 included. Column i (from 1) leaves its
+/// off-diagonal entry and its reflector's factor in e and tau, at i - 1 for uplo U and else at i.
+/// The caller keeps nb <= n; nothing is checked.
 #define ZEB_LATRD(name, T, R)                                                                  \
   void name(const char* uplo, const int* n, const int* nb, T* a, const int* lda, R* e, T* tau, \
             T* w, const int* ldw)
 ZEB_DECLARE_ALL(ZEB_LATRD, zeb_lapack_, latrd)
 
 /// zeb_lapack_?sytrd (real), ?hetrd (complex): reduces a symmetric or Hermitian matrix to real
-/// tridiagonal form.
+/// tridiagonal form T = Q' A Q, as LAPACK's routine of that name. d (n) and e (n - 1) receive the
+/// diagonal and the off-diagonal; Q stays as reflectors in the triangle U or L and in tau (n - 1).
+/// Any lwork >= 1 will do, and lwork = -1 only asks for the best size, in work(1). `info` is 0, or
+/// -i for a wrong argument i, which also goes to zeb_serv_xerbla.
 #define ZEB_HETRD(name, T, R)                                                                  \
   void name(const char* uplo, const int* n, T* a, const int* lda, R* d, R* e, T* tau, T* work, \
             const int* lwork, int* info)
