@@ -14,7 +14,7 @@
 namespace zeb::blas {
 namespace {
 
-/// What every index of a region reads; lives on the driver's stack.
+/// The arguments of one call, shared by the indices of its regions.
 template <class T>
 struct gemm_region_args {
   char transa, transb;
@@ -47,7 +47,7 @@ grid grid_for(int nthr, int m, int n) {
   return blocks;
 }
 
-/// Gives one index its rectangular block of C, with the full k.
+/// Computes the block of C that the grid assigns to this index.
 template <class T>
 void gemm_partition_body(int ithr, int nthr, const gemm_region_args<T>& args) {
   const grid blocks = grid_for(nthr, args.m, args.n);

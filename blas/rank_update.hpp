@@ -9,7 +9,7 @@
 
 namespace zeb::blas {
 
-/// What every index of a region reads; lives on the driver's stack.
+/// The arguments of one call, shared by the indices of its regions.
 template <class T>
 struct syrk_region_args {
   operation_kind kind;

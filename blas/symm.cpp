@@ -28,7 +28,7 @@ struct hermitian {
   static constexpr char mirror = 'C';
 };
 
-/// What every index of a region reads; lives on the driver's stack.
+/// The arguments of one call, shared by the indices of its regions.
 template <class T>
 struct symm_region_args {
   char uplo, side;

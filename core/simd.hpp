@@ -1,5 +1,5 @@
-/// Loops compiled for several instruction sets. No file gets -m flags: the linker would keep the
-/// widest copy of a shared template for every caller, and older processors would crash.
+/// Loops compiled for several instruction sets, function by function. Never widen a whole file with
+/// -m flags: its instances of common templates could end up serving processors that lack them.
 #pragma once
 
 #include <type_traits>

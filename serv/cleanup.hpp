@@ -1,4 +1,4 @@
-/// The clean-up stack: what is undone when the library is unloaded from a process that goes on.
+/// The clean-up stack: what is undone if the library is unloaded before the process ends.
 #pragma once
 
 namespace zeb::serv {

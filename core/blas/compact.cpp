@@ -27,7 +27,7 @@ void gepack(int layout, int rows, int columns, const T* const* a, int lda, real_
   for_each_pack<T>(layout, format, nm, [&](const auto& pack) {
     const auto packed = pack.matrix(ap, ldap, rows, columns);
     for (int lane = 0; lane < pack.width; ++lane) {
-      // A spare lane repeats the last matrix, so that a solve never divides by garbage.
+      // Spare lanes get a real matrix too, the last one: later solves will divide by them.
       const auto source = laid_out(layout, a[pack.first() + std::min(lane, pack.count - 1)], lda);
       for_each_element(layout, rows, columns,
                        [&](int i, int j) { packed(i, j).set(lane, source(i, j)); });

@@ -1,4 +1,4 @@
-/// Building blocks of the dense eigenvalue and singular-value solvers.
+/// What symmetric eigensolvers and the SVD are made of: rotations, reductions and shifted solves.
 #pragma once
 
 #include "zeb/types.h"
