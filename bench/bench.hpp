@@ -1,7 +1,9 @@
 /// The table of ratios. A file of this folder adds its rows through a `family`.
 #pragma once
 
+#include <functional>
 #include <string>
+#include <vector>
 
 #include "tests/support/matrix.hpp"
 #include "tests/support/timing.hpp"
@@ -13,21 +15,40 @@ using test::action;
 using test::matrix;
 using test::random_matrix;
 
-/// One row: the layer on all threads against two others, side by side.
+/// What a user would call instead of the layer. OpenBLAS has all threads while it runs.
+struct peer {
+  std::string name;
+  /// Left out, as when the peer is not installed: the row prints without it.
+  action work = {};
+  /// In place of `work`, for a peer that times itself: the seconds of one run.
+  std::function<double()> seconds = {};
+  /// The error of its result, printed beside its ratio. May be left out.
+  std::function<double()> error = {};
+};
+
+/// One row: the layer on all threads against one thread and against its peers, side by side.
 struct contest {
   std::string problem;
   action layer;
   /// One serial kernel call or the serial LAPACK routine; it runs with OpenBLAS and the layer both
-  /// at one thread. Left out: `layer` itself on one thread.
+  /// at one thread, in an arena of one. Left out: `layer` itself on one thread.
   action serial = {};
-  /// What a user would call instead; it runs with OpenBLAS on all threads. May be left out.
+  /// The peer of the dense families. May be left out.
   action openblas = {};
   /// Restores the input before each run, untimed. May be left out.
   action reset = {};
+  std::vector<peer> peers = {};
+  /// The error of what a run of `layer` has just left behind. May be left out.
+  std::function<double()> error = {};
+  /// More to print, given the seconds of a run of `layer` that has just ended. May be left out.
+  std::function<std::string(double)> remark = {};
 };
 
-/// Measures a row and prints it.
-void measure(const contest& row);
+/// Measures a row and prints it. Returns the seconds of the layer on all threads.
+double measure(const contest& row);
+
+/// The text that printf would print.
+[[gnu::format(printf, 1, 2)]] std::string formatted(const char* format, ...);
 
 /// Registers the function that measures a family's rows: `const family gemm("gemm", [] { ... });`
 struct family {

@@ -1,7 +1,12 @@
 /// bench [WORD ...] measures the families whose names contain one of the words, or all of them.
 
+#include <malloc.h>
+#include <oneapi/tbb/task_arena.h>
+
 #include <algorithm>
 #include <chrono>
+#include <climits>
+#include <cstdarg>
 #include <cstdio>
 #include <map>
 #include <thread>
@@ -18,39 +23,102 @@ std::map<std::string, void (*)()>& families() {
   return registered;
 }
 
-/// The best time of `work` so far, with the layer and OpenBLAS at the given thread counts.
-void improve(double& best, const action& work, const action& reset, int threads, int blas_threads) {
-  const thread_override count(threads);
-  openblas_set_num_threads(blas_threads);
-  best = std::min(best, test::best_seconds(work, reset, 0.1, 1));
-  // OpenBLAS's threads spin for a while after their last call and would disturb the next one.
-  if (blas_threads > 1) std::this_thread::sleep_for(std::chrono::milliseconds(120));
+double seconds_of(const action& work, const action& reset) {
+  return test::best_seconds(work, reset, 0.06, 1);
+}
+
+/// Many loops leave their thread count to oneTBB, so the override alone would not hold them.
+double seconds_on_one_thread(const contest& row) {
+  const thread_override count(1);
+  return tbb::task_arena(1).execute(
+      [&] { return seconds_of(row.serial ? row.serial : row.layer, row.reset); });
+}
+
+double seconds_of_peer(const peer& other, const action& reset) {
+  openblas_set_num_threads(zeb_serv_get_max_threads());
+  const double seconds = other.seconds ? other.seconds() : seconds_of(other.work, reset);
+  openblas_set_num_threads(1);
+  // A peer's threads spin for a while after their last call and would disturb the next one.
+  std::this_thread::sleep_for(std::chrono::milliseconds(120));
+  return seconds;
+}
+
+std::vector<peer> present_peers(const contest& row) {
+  std::vector<peer> peers = row.peers;
+  peers.insert(peers.begin(), {.name = "OpenBLAS", .work = row.openblas});
+  std::erase_if(peers, [](const peer& other) { return !other.work && !other.seconds; });
+  return peers;
+}
+
+double median(std::vector<double> values) {
+  std::sort(values.begin(), values.end());
+  return values[values.size() / 2];
+}
+
+std::string error_text(const std::function<double()>& error) {
+  return error ? formatted(" (%.0e)", error()) : "";
 }
 
 }  // namespace
 
 family::family(const char* name, void (*rows)()) { families().emplace(name, rows); }
 
-void measure(const contest& row) {
-  const int threads = zeb_serv_get_max_threads();
-  double layer = 1e300, serial = 1e300, openblas = 1e300;
-  // Taking turns lets a slow spell of the machine fall on all three alike.
-  for (int round = 0; round < 3; ++round) {
-    improve(serial, row.serial ? row.serial : row.layer, row.reset, 1, 1);
-    improve(layer, row.layer, row.reset, threads, 1);
-    if (row.openblas) improve(openblas, row.openblas, row.reset, 1, threads);
+std::string formatted(const char* format, ...) {
+  char text[256];
+  va_list arguments;
+  va_start(arguments, format);
+  std::vsnprintf(text, sizeof text, format, arguments);
+  va_end(arguments);
+  return text;
+}
+
+double measure(const contest& row) {
+  const std::vector<peer> peers = present_peers(row);
+  std::vector<double> layer, against_serial;
+  std::vector<std::vector<double>> against_peer(peers.size());
+  std::vector<std::string> peer_errors(peers.size());
+  std::string own_error, remark;
+
+  // Taking turns lets a slow spell of the machine fall on all alike.
+  constexpr int rounds = 5, rounds_of_a_long_row = 3;
+  for (int round = 0, last = rounds - 1; round <= last; ++round) {
+    const double serial = seconds_on_one_thread(row);
+    if (serial > 0.2) last = std::max(round, rounds_of_a_long_row - 1);
+    const double all = seconds_of(row.layer, row.reset);
+    layer.push_back(all);
+    against_serial.push_back(serial / all);
+    if (round == last) {
+      own_error = row.error ? formatted("  error %.0e", row.error()) : "";
+      remark = row.remark ? "  " + row.remark(median(layer)) : "";
+    }
+    for (std::size_t index = 0; index < peers.size(); ++index) {
+      against_peer[index].push_back(seconds_of_peer(peers[index], row.reset) / all);
+      if (round == last) peer_errors[index] = error_text(peers[index].error);
+    }
   }
-  std::printf("  %-50s %11.4f %10.2f", row.problem.c_str(), 1e3 * layer, serial / layer);
-  if (row.openblas) std::printf(" %12.2f", openblas / layer);
-  std::printf("\n");
+
+  std::printf("  %-50s %11.4f %10.2f", row.problem.c_str(), 1e3 * median(layer),
+              median(against_serial));
+  for (std::size_t index = 0; index < peers.size(); ++index) {
+    std::printf("  %s %.2f%s", peers[index].name.c_str(), median(against_peer[index]),
+                peer_errors[index].c_str());
+  }
+  std::printf("%s%s\n", own_error.c_str(), remark.c_str());
   std::fflush(stdout);
+  return median(layer);
 }
 
 }  // namespace zeb::bench
 
 int main(int argc, char** argv) {
-  std::printf("How many times as fast the layer is on %d threads\n\n", zeb_serv_get_max_threads());
-  std::printf("  %-50s %11s %10s %12s\n", "", "layer, ms", "vs serial", "vs OpenBLAS");
+  // The peers keep freed memory, as our heap does: page faults would cost them several times over.
+  mallopt(M_MMAP_MAX, 0);
+  mallopt(M_TRIM_THRESHOLD, INT_MAX);
+  openblas_set_num_threads(1);
+
+  std::printf("How many times as fast the layer is on %d threads: medians of interleaved runs\n\n",
+              zeb_serv_get_max_threads());
+  std::printf("  %-50s %11s %10s  %s\n", "", "layer, ms", "vs serial", "vs peers (their error)");
   for (const auto& family : zeb::bench::families()) {
     const auto in_name = [&](const char* word) {
       return family.first.find(word) != std::string::npos;

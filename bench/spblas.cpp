@@ -1,21 +1,21 @@
 #include "zeb/spblas.hpp"
 
 #include "bench/bench.hpp"
-#include "tests/spblas/stencil.hpp"
+#include "tests/support/problems.hpp"
 
 namespace zeb::bench {
 namespace {
 
-using test::stencil;
-
-std::string size_of(const stencil& s) { return std::to_string(s.entries() / 1000) + "k entries"; }
+std::string size_of(const test::csr_matrix<double>& s) {
+  return std::to_string(s.entries() / 1000) + "k entries";
+}
 
 void measure_csrmv(int side) {
-  const stencil s(side, 1);
-  const auto x = random_matrix<double>(s.order, 1);
+  const auto s = test::stencil(side, 1);
+  const auto x = random_matrix<double>(s.rows, 1);
   auto y = x;
   measure({.problem = "dcsrmv " + size_of(s), .layer = [&] {
-             layer::csrmv('N', s.order, s.order, 1.0, "GLNF", s.a.data(), s.ja.data(), s.ia.data(),
+             layer::csrmv('N', s.rows, s.rows, 1.0, "GLNF", s.a.data(), s.ja.data(), s.ia.data(),
                           s.ia.data() + 1, x.data(), 0.0, y.data());
            }});
 }
@@ -23,16 +23,16 @@ void measure_csrmv(int side) {
 /// The product with n columns or, with type T, the solve.
 void measure_columns(const std::string& descriptor, int side, int n) {
   const bool zero_based = descriptor[3] == 'C', solves = descriptor[0] == 'T';
-  const stencil s(side, zero_based ? 0 : 1);
+  const auto s = test::stencil(side, zero_based ? 0 : 1);
   const auto b =
-      zero_based ? random_matrix<double>(n, s.order, 1, 0) : random_matrix<double>(s.order, n);
+      zero_based ? random_matrix<double>(n, s.rows, 1, 0) : random_matrix<double>(s.rows, n);
   auto c = b;
   const action multiply = [&] {
-    layer::csrmm('N', s.order, n, s.order, 1.0, descriptor.c_str(), s.a.data(), s.ja.data(),
+    layer::csrmm('N', s.rows, n, s.rows, 1.0, descriptor.c_str(), s.a.data(), s.ja.data(),
                  s.ia.data(), s.ia.data() + 1, b.data(), b.ld(), 0.0, c.data(), c.ld());
   };
   const action solve = [&] {
-    layer::csrsm('N', s.order, n, 1.0, descriptor.c_str(), s.a.data(), s.ja.data(), s.ia.data(),
+    layer::csrsm('N', s.rows, n, 1.0, descriptor.c_str(), s.a.data(), s.ja.data(), s.ia.data(),
                  s.ia.data() + 1, b.data(), b.ld(), c.data(), c.ld());
   };
   measure({.problem = (solves ? "dcsrsm " : "dcsrmm ") + descriptor + ' ' + size_of(s) + ", " +

@@ -12,8 +12,8 @@
 #include <type_traits>
 
 #include "core/lanes.hpp"
-#include "core/simd.hpp"
 #include "zeb_core/blas/compact.hpp"
+#include "zeb_core/simd.hpp"
 
 namespace zeb::core {
 

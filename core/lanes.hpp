@@ -8,8 +8,8 @@
 #include <cmath>
 #include <complex>
 
-#include "core/simd.hpp"
 #include "zeb_core/scalar.hpp"
+#include "zeb_core/simd.hpp"
 
 namespace zeb::core {
 

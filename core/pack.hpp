@@ -6,8 +6,8 @@
 #include <type_traits>
 #include <utility>
 
-#include "core/simd.hpp"
 #include "zeb_core/scalar.hpp"
+#include "zeb_core/simd.hpp"
 
 namespace zeb::core {
 namespace detail {

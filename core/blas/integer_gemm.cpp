@@ -13,8 +13,8 @@
 #include "core/blas/integer_strips.hpp"
 #include "core/blas/packed_gemm.hpp"
 #include "core/parallel.hpp"
-#include "core/simd.hpp"
 #include "zeb_core/define.hpp"
+#include "zeb_core/simd.hpp"
 
 namespace zeb::core {
 namespace {

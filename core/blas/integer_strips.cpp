@@ -6,8 +6,8 @@
 #include <cstring>
 #include <utility>
 
-#include "core/simd.hpp"
 #include "zeb_core/blas/integer_gemm.hpp"
+#include "zeb_core/simd.hpp"
 
 namespace zeb::core {
 namespace {

@@ -9,9 +9,9 @@
 #include <utility>
 
 #include "core/openblas.hpp"
-#include "core/simd.hpp"
 #include "zeb_core/blas.hpp"
 #include "zeb_core/define.hpp"
+#include "zeb_core/simd.hpp"
 
 ZEB_OPENBLAS(icamax, ZEB_IAMAX(, zeb_complex_float, float))
 ZEB_OPENBLAS(izamax, ZEB_IAMAX(, zeb_complex_double, double))

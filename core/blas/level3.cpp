@@ -5,9 +5,9 @@
 
 #include "core/blas/small_blocks.hpp"
 #include "core/openblas.hpp"
-#include "core/simd.hpp"
 #include "zeb_core/blas.hpp"
 #include "zeb_core/define.hpp"
+#include "zeb_core/simd.hpp"
 #include "zeb_core/split.hpp"
 
 namespace zeb::core {

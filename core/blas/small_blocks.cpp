@@ -8,8 +8,8 @@
 #include <cstring>
 #include <utility>
 
-#include "core/simd.hpp"
 #include "zeb_core/scalar.hpp"
+#include "zeb_core/simd.hpp"
 
 namespace zeb::core {
 namespace {

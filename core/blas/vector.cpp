@@ -7,9 +7,9 @@
 
 #include "core/blas/strided.hpp"
 #include "core/openblas.hpp"
-#include "core/simd.hpp"
 #include "zeb_core/blas.hpp"
 #include "zeb_core/define.hpp"
+#include "zeb_core/simd.hpp"
 
 namespace zeb::core {
 namespace {

@@ -5,8 +5,8 @@
 
 #include <utility>
 
-#include "core/simd.hpp"
 #include "zeb_core/scalar.hpp"
+#include "zeb_core/simd.hpp"
 
 namespace zeb::core {
 

@@ -1,5 +1,5 @@
-#include "core/simd.hpp"
 #include "zeb_core/serv.hpp"
+#include "zeb_core/simd.hpp"
 
 int zeb_serv_cpu_detect() noexcept {
   if (__builtin_cpu_supports("x86-64-v4")) return zeb::core::avx512;

@@ -5,8 +5,8 @@
 #include <climits>
 #include <cstdlib>
 
-#include "core/simd.hpp"
 #include "zeb_core/serv.hpp"
+#include "zeb_core/simd.hpp"
 
 namespace {
 

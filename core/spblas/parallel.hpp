@@ -16,35 +16,11 @@ namespace zeb::core::spblas {
 
 inline constexpr int cache_line = 64;
 
-/// The entries of some rows, counting the gaps between them.
-template <class T>
-std::int64_t entries_in(const csr_rows<T>& a, share rows) {
-  return rows.empty() ? 0 : std::int64_t{a.pntre[rows.end() - 1]} - a.pntrb[rows.first];
-}
-
 template <class T>
 int threads_for(const csr_rows<T>& a, share rows) {
   constexpr int fewest_entries_for_threads = 30'000;
-  return entries_in(a, rows) < fewest_entries_for_threads ? 1 : zeb_serv_get_max_threads();
-}
-
-/// The first row of a piece, when the rows are cut into `pieces` with equally many entries. Rows
-/// need not be stored in order; bisection then balances badly, but its answers still never fall.
-template <class T>
-int first_row_of(int piece, int pieces, const csr_rows<T>& a, share rows) {
-  if (piece == 0) return rows.first;
-  if (piece == pieces) return rows.end();
-  const std::int64_t start = a.pntrb[rows.first] + entries_in(a, rows) * piece / pieces;
-  int low = rows.first, high = rows.end();
-  while (low < high) {
-    const int middle = low + (high - low) / 2;
-    if (a.pntrb[middle] < start) {
-      low = middle + 1;
-    } else {
-      high = middle;
-    }
-  }
-  return low;
+  const bool is_small = entries_in(a.pntrb, a.pntre, rows) < fewest_entries_for_threads;
+  return is_small ? 1 : zeb_serv_get_max_threads();
 }
 
 /// Calls body(piece) for pieces that cover these rows of A.
@@ -58,8 +34,7 @@ void share_out_rows(const csr_rows<T>& a, share rows, Body body) {
   run_sections(threads, [&](int, int sections) {
     const int pieces = pieces_per_thread * sections;
     for (int piece = next_piece++; piece < pieces; piece = next_piece++) {
-      const int first = first_row_of(piece, pieces, a, rows);
-      body(share{first, first_row_of(piece + 1, pieces, a, rows) - first});
+      body(share_by_entries(piece, pieces, a.pntrb, a.pntre, rows));
     }
   });
 }

@@ -1,14 +1,14 @@
 #include "zeb/spblas.hpp"
 
 #include "examples/tour/tour.hpp"
-#include "tests/spblas/stencil.hpp"
+#include "tests/support/problems.hpp"
 
 namespace zeb::tour {
 namespace {
 
 const stop spblas("spblas/csrmm", [] {
-  const test::stencil s(40, 1);
-  const int m = s.order, n = 16;
+  const auto s = test::stencil(40, 1);
+  const int m = s.rows, n = 16;
   const auto b = random_matrix<double>(m, n);
   matrix<double> c(m, n);
   const auto multiply = [&](const char* descriptor, matrix<double>& result) {

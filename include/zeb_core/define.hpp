@@ -29,6 +29,18 @@
     return zeb::detail::hand_on<__VA_ARGS__>(ZEB_LIST_##count(ZEB_ARGUMENT, name));            \
   }
 
+/// Defines an entry with a long list by its own signature, as the call that follows, so that every
+/// argument is bound by name. It need not use all its parameters.
+///
+///   ZEB_DEFINE_LONG(ZEB_SIGNATURE_SOLVE(zeb_##p##solve, T, R), solve<T>({.n = *n, .x = x}))
+// clang-format off
+#define ZEB_DEFINE_LONG(signature, ...)                      \
+  _Pragma("GCC diagnostic push")                             \
+  _Pragma("GCC diagnostic ignored \"-Wunused-parameter\"")   \
+  ZEB_API signature noexcept { return __VA_ARGS__; }         \
+  _Pragma("GCC diagnostic pop")
+// clang-format on
+
 #define ZEB_PARAMETER(name, index) zeb::detail::parameter_t<decltype(name), index> argument_##index
 #define ZEB_ARGUMENT(name, index) argument_##index
 

@@ -47,6 +47,36 @@ constexpr share balanced_share(int index, int shares, int total) {
   return {index * size + std::min(index, longer), size + (index < longer)};
 }
 
+/// The entries of some rows of a sparse matrix, counting the gaps between them.
+inline std::int64_t entries_in(const int* starts, const int* ends, share rows) {
+  return rows.empty() ? 0 : std::int64_t{ends[rows.end() - 1]} - starts[rows.first];
+}
+
+/// The first row of a piece, when the rows are cut into `pieces` with equally many entries. Rows
+/// need not be stored in order; bisection then balances badly, but its answers still never fall.
+inline int first_row_of(int piece, int pieces, const int* starts, const int* ends, share rows) {
+  if (piece == 0 || rows.empty()) return rows.first;
+  if (piece == pieces) return rows.end();
+  const std::int64_t start = starts[rows.first] + entries_in(starts, ends, rows) * piece / pieces;
+  int low = rows.first, high = rows.end();
+  while (low < high) {
+    const int middle = low + (high - low) / 2;
+    if (starts[middle] < start) {
+      low = middle + 1;
+    } else {
+      high = middle;
+    }
+  }
+  return low;
+}
+
+/// All rows of such a piece.
+inline share share_by_entries(int piece, int pieces, const int* starts, const int* ends,
+                              share rows) {
+  const int first = first_row_of(piece, pieces, starts, ends, rows);
+  return {first, first_row_of(piece + 1, pieces, starts, ends, rows) - first};
+}
+
 /// Calls body(share) for the consecutive blocks of `size` that cover `length`.
 template <class Body>
 void for_each_block(int length, int size, Body body) {

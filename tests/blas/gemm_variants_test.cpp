@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "core/openblas.hpp"
-#include "tests/blas/call_log.hpp"
+#include "tests/support/call_log.hpp"
 #include "tests/support/core_watch.hpp"
 #include "tests/support/test.hpp"
 #include "zeb/blas.hpp"

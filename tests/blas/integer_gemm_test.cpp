@@ -4,11 +4,11 @@
 #include <cstdint>
 #include <vector>
 
-#include "core/simd.hpp"
 #include "tests/blas/packed_support.hpp"
 #include "tests/support/test.hpp"
 #include "tests/support/wide_spaced.hpp"
 #include "zeb/blas.hpp"
+#include "zeb_core/simd.hpp"
 
 ZEB_PROPOSE_PRETENDED_BLOCKS(zeb_blas_gemm_s16s16s32_initialize_buffers, zeb::gemm_int_operand_desc)
 ZEB_PROPOSE_PRETENDED_BLOCKS(zeb_blas_gemm_s8u8s32_initialize_buffers, zeb::gemm_int_operand_desc)

@@ -2,8 +2,8 @@
 #include <cmath>
 #include <vector>
 
-#include "tests/blas/call_log.hpp"
 #include "tests/blas/strided_vector.hpp"
+#include "tests/support/call_log.hpp"
 #include "tests/support/core_watch.hpp"
 #include "tests/support/test.hpp"
 #include "zeb/blas.hpp"

@@ -5,9 +5,9 @@
 #include <vector>
 
 #include "core/openblas.hpp"
-#include "tests/blas/call_log.hpp"
 #include "tests/blas/strided_vector.hpp"
 #include "tests/blas/triangular_problem.hpp"
+#include "tests/support/call_log.hpp"
 #include "tests/support/core_watch.hpp"
 #include "zeb/blas.hpp"
 #include "zeb_core/blas.hpp"

@@ -1,8 +1,8 @@
 #include <array>
 #include <vector>
 
-#include "tests/blas/call_log.hpp"
 #include "tests/blas/triangular_problem.hpp"
+#include "tests/support/call_log.hpp"
 #include "tests/support/core_watch.hpp"
 #include "zeb/blas.hpp"
 #include "zeb_core/blas.hpp"

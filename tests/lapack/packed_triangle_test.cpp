@@ -3,8 +3,8 @@
 #include <array>
 #include <climits>
 
-#include "tests/blas/call_log.hpp"
 #include "tests/lapack/storage.hpp"
+#include "tests/support/call_log.hpp"
 #include "tests/support/core_watch.hpp"
 #include "tests/support/test.hpp"
 #include "tests/support/wide_spaced.hpp"

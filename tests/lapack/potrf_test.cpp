@@ -5,7 +5,6 @@
 #include <thread>
 #include <vector>
 
-#include "core/simd.hpp"
 #include "tests/support/application.hpp"
 #include "tests/support/core_watch.hpp"
 #include "tests/support/dense.hpp"
@@ -14,6 +13,7 @@
 #include "tests/support/wide_spaced.hpp"
 #include "zeb/lapack.hpp"
 #include "zeb_core/lapack/dag1st.hpp"
+#include "zeb_core/simd.hpp"
 #include "zeb_core/split.hpp"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include <tuple>
 
-#include "tests/blas/call_log.hpp"
+#include "tests/support/call_log.hpp"
 #include "tests/support/core_watch.hpp"
 #include "tests/support/dense.hpp"
 #include "tests/support/tuning.hpp"

@@ -8,8 +8,8 @@
 #include <thread>
 #include <vector>
 
-#include "tests/serv/fresh_process.hpp"
 #include "tests/support/application.hpp"
+#include "tests/support/fresh_process.hpp"
 #include "zeb/serv.hpp"
 #include "zeb/threader.h"
 

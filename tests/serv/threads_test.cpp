@@ -6,9 +6,9 @@
 #include <utility>
 #include <vector>
 
-#include "tests/serv/fresh_process.hpp"
 #include "tests/support/application.hpp"
 #include "tests/support/core_watch.hpp"
+#include "tests/support/fresh_process.hpp"
 #include "zeb/serv.hpp"
 #include "zeb_core/serv.hpp"
 

@@ -9,8 +9,8 @@
 #include <tuple>
 #include <vector>
 
-#include "tests/serv/fresh_process.hpp"
 #include "tests/support/application.hpp"
+#include "tests/support/fresh_process.hpp"
 #include "zeb/threader.h"
 
 // This program links the module, so that its kernels can look at the state.

@@ -6,8 +6,8 @@
 #include <sstream>
 #include <string>
 
-#include "tests/serv/fresh_process.hpp"
 #include "tests/support/application.hpp"
+#include "tests/support/fresh_process.hpp"
 #include "zeb/serv.hpp"
 
 namespace {

@@ -5,7 +5,7 @@
 #include <utility>
 #include <vector>
 
-#include "tests/spblas/model.hpp"
+#include "tests/support/model.hpp"
 #include "zeb/spblas.hpp"
 
 namespace zeb::test {

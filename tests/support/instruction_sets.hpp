@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <atomic>
 
-#include "core/simd.hpp"
 #include "tests/support/core_watch.hpp"
 #include "tests/support/test.hpp"
+#include "zeb_core/simd.hpp"
 
 namespace zeb::test {
 

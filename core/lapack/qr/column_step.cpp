@@ -3,10 +3,10 @@
 
 #include <cmath>
 
-#include "core/simd.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/lapack/auxiliary.hpp"
 #include "zeb_core/lapack/qr.hpp"
+#include "zeb_core/simd.hpp"
 
 namespace zeb::core {
 namespace {
