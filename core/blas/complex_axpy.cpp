@@ -4,9 +4,9 @@
 #include <cstdint>
 
 #include "core/openblas.hpp"
-#include "core/pack.hpp"
 #include "zeb_core/blas.hpp"
 #include "zeb_core/define.hpp"
+#include "zeb_core/pack.hpp"
 
 namespace zeb::core {
 namespace {

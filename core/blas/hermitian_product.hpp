@@ -2,7 +2,7 @@
 /// entry of the stored triangle is read once, for its own place and for that of its mirror image.
 #pragma once
 
-#include "core/pack.hpp"
+#include "zeb_core/pack.hpp"
 #include "zeb_core/split.hpp"
 
 namespace zeb::core {

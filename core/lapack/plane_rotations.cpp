@@ -5,9 +5,9 @@
 #include <cstddef>
 
 #include "core/openblas.hpp"
-#include "core/pack.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/lapack/eigen.hpp"
+#include "zeb_core/pack.hpp"
 
 ZEB_OPENBLAS_REAL(ZEB_LASR, lasr)
 

@@ -8,10 +8,10 @@
 #include <cstddef>
 
 #include "core/blas/hermitian_product.hpp"
-#include "core/pack.hpp"
 #include "zeb_core/blas.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/lapack/eigen.hpp"
+#include "zeb_core/pack.hpp"
 
 namespace zeb::core {
 namespace {
