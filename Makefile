@@ -2,10 +2,11 @@
 #
 #   make run       shows the layer at work
 #   make test      runs all tests; SANITIZE=address or SANITIZE=thread runs them under a sanitizer
-#   make bench     prints the table of ratios; ONLY=gemm keeps to the families that contain "gemm"
+#   make bench     prints the table of ratios; ONLY=gemm keeps to the families that contain "gemm",
+#                  MATRICES=folder adds rows for the Matrix Market files of that folder
 #   make build     builds everything under build/
 #   make install   installs under PREFIX
-#   make format    formats the sources
+#   make format    formats the sources; check-format only looks
 
 PREFIX ?= /usr/local
 BUILD ?= build$(if $(SANITIZE),-$(SANITIZE))
@@ -16,12 +17,15 @@ MEASURED = env -u OPENBLAS_CORETYPE -u OPENBLAS_L2_SIZE
 # The thread sanitizer does not start where the kernel scatters the address space too widely.
 FIXED_ADDRESSES = $(shell setarch -R true 2>/dev/null && echo setarch -R)
 
+# Those that git knows, and new ones that it does not ignore.
+SOURCES = git ls-files --cached --others --exclude-standard '*.h' '*.c' '*.hpp' '*.cpp'
+
 define compile
 	@echo "==> Building in $(BUILD)/"
 	@cmake --build $(BUILD) --target $(1)
 endef
 
-.PHONY: build run test bench install format clean configure
+.PHONY: build run test bench install format check-format clean configure
 
 build: configure
 	$(call compile,all)
@@ -34,16 +38,24 @@ test: build
 	@echo "==> Running the tests"
 	@$(if $(filter thread,$(SANITIZE)),$(FIXED_ADDRESSES)) ctest --test-dir $(BUILD) --output-on-failure --parallel 4 --no-tests=error
 
+# Configuring again finds the peers that were just installed.
 bench: configure
+	@scripts/install-dependencies peers
+	@cmake $(BUILD) >/dev/null
 	$(call compile,bench)
-	@$(MEASURED) $(BUILD)/bin/bench $(ONLY)
+	@$(MEASURED) MATRICES="$(MATRICES)" $(BUILD)/bin/bench $(ONLY)
 
 install: configure
-	$(call compile,zeb_parallel)
+	$(call compile,zeb_parallel zeb_index)
 	@cmake --install $(BUILD) --prefix $(PREFIX)
 
 format:
-	@git ls-files '*.h' '*.c' '*.hpp' '*.cpp' | xargs clang-format -i
+	@scripts/install-dependencies format
+	@$(SOURCES) | xargs -r -P 4 -n 50 clang-format -i
+
+check-format:
+	@scripts/install-dependencies format
+	@$(SOURCES) | xargs -r -P 4 -n 50 clang-format --dry-run -Werror
 
 clean:
 	rm -rf build build-*

@@ -1,18 +1,25 @@
-# Installs the headers, both libraries, the CMake package and the pkg-config file.
-#
-# A program links both libraries whichever of them it calls: the core calls back into the layer.
+# Installs the headers, their index, both libraries, the notice, the CMake package and the
+# pkg-config file.
 
 include(CMakePackageConfigHelpers)
 
 set(package_folder ${CMAKE_INSTALL_LIBDIR}/cmake/zeb)
 
-install(DIRECTORY include/ TYPE INCLUDE)
-install(TARGETS zeb_parallel zeb_core EXPORT zeb)
+file(GLOB_RECURSE public_headers CONFIGURE_DEPENDS include/zeb/*.h)
+set(index ${PROJECT_BINARY_DIR}/functions.txt)
+set(indexer ${PROJECT_SOURCE_DIR}/scripts/index-functions)
+add_custom_command(OUTPUT ${index} DEPENDS ${indexer} ${public_headers}
+                   COMMAND ${indexer} ${CMAKE_C_COMPILER} ${PROJECT_SOURCE_DIR}/include ${index})
+add_custom_target(zeb_index ALL DEPENDS ${index})
 
-install(EXPORT zeb NAMESPACE zeb:: FILE zeb-targets.cmake DESTINATION ${package_folder})
+install(DIRECTORY include/ TYPE INCLUDE)
+install(FILES ${index} DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/zeb)
+install(FILES NOTICE TYPE DOC)
+install(TARGETS zeb zeb_parallel zeb_core EXPORT zeb)
+
+install(EXPORT zeb NAMESPACE zeb:: FILE zeb-config.cmake DESTINATION ${package_folder})
 write_basic_package_version_file(zeb-config-version.cmake COMPATIBILITY SameMinorVersion)
-install(FILES cmake/zeb-config.cmake ${PROJECT_BINARY_DIR}/zeb-config-version.cmake
-        DESTINATION ${package_folder})
+install(FILES ${PROJECT_BINARY_DIR}/zeb-config-version.cmake DESTINATION ${package_folder})
 
 # The file finds its folders from where it lies, since the prefix is chosen at installation.
 cmake_path(RELATIVE_PATH CMAKE_INSTALL_FULL_INCLUDEDIR BASE_DIRECTORY ${CMAKE_INSTALL_FULL_LIBDIR}

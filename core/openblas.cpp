@@ -1,12 +1,26 @@
 /// What the core changes in its private copy of OpenBLAS. These definitions take the place of the
 /// archive's own, and stay as hidden as the archive.
 
+#include <cstdio>
+#include <cstdlib>
+
 #include "core/buffer_pool.hpp"
 #include "zeb_core/serv.hpp"
 
 namespace {
 
-constinit zeb::core::buffer_pool work_buffers;
+/// The size is the one that the archive's kernels were built for.
+constinit zeb::core::buffer_pool work_buffers(128 << 20);
+
+__attribute__((destructor)) void on_unload() { work_buffers.unmap_idle(); }
+
+/// A kernel has no way to fail. Only the first thread to arrive here speaks and ends the process.
+[[noreturn]] void end_for_want_of_a_buffer() {
+  static int first_to_arrive = 0;
+  zeb_serv_lock(&first_to_arrive);
+  std::fputs("zeb: there is no memory for even one work buffer of 128 MiB.\n", stderr);
+  zeb_serv_exit(1);
+}
 
 }  // namespace
 
@@ -23,16 +37,30 @@ unsigned openblas_thread_timeout() { return 0; }
 void openblas_read_env() {}
 
 // Nearly every kernel takes a work buffer from one table behind one lock, for which threads on
-// small blocks would queue; and of more than 128 buffers, the table loses those it gets back until
-// it has none left. So the linker sends the requests here, and the table only supplies new ones.
-void* __real_blas_memory_alloc(int position);
-
-void* __wrap_blas_memory_alloc(int position) {
+// small blocks would queue. That table also holds only 640, and retries a refusal without end. So
+// the linker sends the requests here.
+void* __wrap_blas_memory_alloc(int) {
   void* const buffer = work_buffers.take();
-  return buffer != nullptr ? buffer : __real_blas_memory_alloc(position);
+  if (buffer == nullptr) end_for_want_of_a_buffer();
+  return buffer;
 }
 
 void __wrap_blas_memory_free(void* buffer) { work_buffers.give_back(buffer); }
+
+// A copy on one thread never calls these. The archive's own bring 60 KB of thread-local storage,
+// which every thread of the application would have to find on its stack.
+#define ZEB_NEVER_CALLED(name) \
+  int name() { std::abort(); }
+ZEB_NEVER_CALLED(sgemv_thread_n)
+ZEB_NEVER_CALLED(dgemv_thread_n)
+ZEB_NEVER_CALLED(cgemv_thread_n)
+ZEB_NEVER_CALLED(cgemv_thread_r)
+ZEB_NEVER_CALLED(cgemv_thread_o)
+ZEB_NEVER_CALLED(cgemv_thread_s)
+ZEB_NEVER_CALLED(zgemv_thread_n)
+ZEB_NEVER_CALLED(zgemv_thread_r)
+ZEB_NEVER_CALLED(zgemv_thread_o)
+ZEB_NEVER_CALLED(zgemv_thread_s)
 
 // Wrong arguments that BLAS and LAPACK find are reported like our own.
 void xerbla_(const char* routine, const int* position, int length) {

@@ -52,9 +52,11 @@ unreduced_block<T> reduce_panel(const unreduced_block<T>& block, int nb, T* w, i
   const share panel{upper ? n - nb : 0, nb}, rest{upper ? 0 : nb, n - nb};
 
   layer::latrd(uplo, n, nb, a, lda, e, tau, w, ldw);
+  const T* const reflectors = at(a, lda, rest.first, panel.first);
+  T* const trailing = at(a, lda, rest.first, rest.first);
   const auto update_by = [&](auto her2k) {
-    her2k(uplo, 'N', rest.count, nb, T{-1}, at(a, lda, rest.first, panel.first), lda,
-          w + rest.first, ldw, real_t<T>{1}, at(a, lda, rest.first, rest.first), lda);
+    her2k(block.uplo, 'N', rest.count, nb, T{-1}, reflectors, block.lda, w + rest.first, ldw,
+          real_t<T>{1}, trailing, block.lda);
   };
   // A serial panel would lose more, fetching the block back from the caches of other threads, than
   // they save on the update.

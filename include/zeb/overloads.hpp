@@ -7,7 +7,6 @@
 /// caller gives either an address or a value of exactly the type V.
 #pragma once
 
-#include <concepts>
 #include <cstddef>
 #include <type_traits>
 
@@ -23,17 +22,21 @@
 namespace zeb {
 namespace detail {
 
+template <class A, class B>
+using if_same = std::enable_if_t<std::is_same_v<A, B>, bool>;
+
 /// What a `const V*` parameter is given; a value lives until the call has returned.
 template <class V>
 class input {
  public:
-  template <class U>
-  requires std::same_as<U, V> input(const U& value) : address_(&value) {}
+  template <class U, if_same<U, V> = true>
+  input(const U& value) : address_(&value) {}
 
-  template <class U>
-  requires std::same_as<std::remove_const_t<U>, V> input(U* address) : address_(address) {}
+  template <class U, if_same<std::remove_const_t<U>, V> = true>
+  input(U* address) : address_(address) {}
 
-  input(std::same_as<std::nullptr_t> auto) : address_(nullptr) {}
+  template <class U, if_same<U, std::nullptr_t> = true>
+  input(U) : address_(nullptr) {}
 
   operator const V*() const { return address_; }
 
@@ -47,8 +50,8 @@ struct argument {
 };
 
 template <class V>
-requires(!std::is_void_v<V>) struct argument<const V*> {
-  using type = input<V>;
+struct argument<const V*> {
+  using type = std::conditional_t<std::is_void_v<V>, const V*, input<V>>;
 };
 
 template <auto function>

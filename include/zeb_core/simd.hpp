@@ -8,8 +8,10 @@
 #include "zeb_core/serv.hpp"
 
 /// Compiles a function, with all that it calls, once for each instruction set; the loader picks.
-#ifdef __SANITIZE_THREAD__
-#define ZEB_CLONED  // The loader would run the instrumented picker before the sanitizer is up.
+/// It would run the picker before the thread sanitizer is up, and clang's tools know no such
+/// clones.
+#if defined(__SANITIZE_THREAD__) || defined(__clang__)
+#define ZEB_CLONED
 #else
 #define ZEB_CLONED \
   __attribute__((target_clones("arch=x86-64-v4", "arch=x86-64-v3", "default"), flatten))

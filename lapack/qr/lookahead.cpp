@@ -130,7 +130,7 @@ void run_lookahead_graph(const geqrf_record<T>& record, geqrf_graph_size size, i
   // Outside the root, because the tasks outlive it.
   std::optional<graph<T>> running;
   task_group::run_and_wait([&](task_group& tasks) {
-    running.emplace(record, size, task_table, tasks);
+    running.emplace(graph<T>{record, size, task_table, tasks});
     // Other threads steal from the front, where the blocks lie that are needed soonest.
     for (int block = 2; block < size.blocks; ++block) running->spawn({0, block});
     running->run_from({{0, 1}});

@@ -72,7 +72,8 @@ ZEB_TYPED_SUITE(compact, all_types);
 TYPED_TEST(compact, lu_gives_back_each_matrix) {
   using T = TypeParam;
   on_each_storage_and_instruction_set([](compact_storage storage) {
-    for (const auto& [m, n] : {std::pair{1, 1}, {7, 7}, {8, 3}, {3, 8}}) {
+    for (const auto& size : {std::pair{1, 1}, {7, 7}, {8, 3}, {3, 8}}) {
+      const int m = size.first, n = size.second;
       const auto a = one_for_each_seed([&](int seed) { return dominant_matrix<T>(m, n, seed); });
       compact_batch<T> batch(storage, a);
       EXPECT_EQ(batch.getrfnp(), 0);

@@ -18,8 +18,8 @@ target_compile_definitions(serv_vector_math_test PRIVATE
 if(NOT ZEB_SANITIZE)
   foreach(name loading exports)
     add_test(NAME serv/${name}
-             COMMAND ${CMAKE_CURRENT_LIST_DIR}/${name}_test.sh $<TARGET_FILE:zeb_parallel>
-                     $<TARGET_FILE:zeb_core> $<TARGET_FILE:loading_probe>)
+             COMMAND ${CMAKE_CURRENT_LIST_DIR}/${name}_test.sh $<TARGET_SONAME_FILE:zeb_parallel>
+                     $<TARGET_SONAME_FILE:zeb_core> $<TARGET_FILE:loading_probe>)
   endforeach()
   add_test(NAME serv/install COMMAND ${CMAKE_CURRENT_LIST_DIR}/install_test.sh ${PROJECT_BINARY_DIR})
 endif()

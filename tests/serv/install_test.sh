@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# install_test.sh BUILD_FOLDER: installs, and builds C programs with pkg-config and with CMake.
+# install_test.sh BUILD_FOLDER: installs, and builds programs with pkg-config and with CMake.
 source "$(dirname "$0")/check.sh"
 build=$1 user=$(realpath "$(dirname "$0")/user") prefix=$scratch/prefix
 multiply=$user/../../../examples/multiply.c product=$'58 64\n139 154'
@@ -16,14 +16,37 @@ find "$prefix" -name '*.h' | while read -r header; do
   cc "${strict[@]}" "${cflags[@]}" -fsyntax-only -include "$header" -x c /dev/null
 done
 
+# So does each C++ twin, as C++17.
+find "$prefix" -path '*/zeb/*' -name '*.hpp' | while read -r header; do
+  c++ -std=c++17 -Wall -Wextra -Werror "${cflags[@]}" -fsyntax-only -include "$header" -x c++ /dev/null
+done
+
+# A pasted name can be found, and the index has every name that the layer exports.
+index=$(find "$prefix" -name functions.txt)
+expect "void zeb_lapack_dgetrf(const int* m, const int* n, double* a, const int* lda, int* ipiv,\
+ int* info);  // zeb/lapack/getrf.h" grep 'dgetrf(' "$index"
+not_in_index() {
+  comm -23 <(nm --dynamic --defined-only --format=just-symbols "$build/lib/libzeb_parallel.so" | sort) \
+    <(grep -oE 'zeb_\w+' "$index" | sort -u)
+}
+expect "" not_in_index
+
 by_pkg_config() {
   cc "${strict[@]}" "${cflags[@]}" "$1" -o "$scratch/program" -Wl,--as-needed "${libs[@]}" &&
     LD_LIBRARY_PATH=$(pkg-config --variable=libdir zeb) "$scratch/program"
 }
 expect "$product" by_pkg_config "$multiply"
 expect "both libraries" by_pkg_config "$user/core_only.c"
+expect started by_pkg_config "$user/small_stack.c"
 
 cmake -S "$user" -B "$scratch/user" -G Ninja -DCMAKE_PREFIX_PATH="$prefix" >/dev/null
 cmake --build "$scratch/user"
 expect "$product" "$scratch/user/multiply"
 expect "both libraries" "$scratch/user/core_only"
+expect 42 "$scratch/user/overloads"
+
+# As a subproject it brings its two libraries and nothing else.
+cmake -S "$user" -B "$scratch/parent" -G Ninja -DZEB_SOURCES="$user/../../.." >/dev/null
+ninja -C "$scratch/parent" -t commands >"$scratch/commands"
+grep -q 'libzeb_parallel.so.* -Wl,--pop-state' "$scratch/commands"
+expect "" sed -nE '/-Werror|_test\.cpp|bench\/|tour\//p' "$scratch/commands"

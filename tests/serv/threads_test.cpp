@@ -121,8 +121,9 @@ TEST(processes_per_node, come_from_the_first_variable_with_a_positive_number) {
       {{cut_off.c_str(), nullptr, long_mapping.c_str()}, 96},
       {{}, -1},
   };
-  for (const auto& [values, expected] : cases) {
+  for (const auto& environment : cases) {
     in_fresh_process([&] {
+      const auto& [values, expected] = environment;
       set_mpi_variables(values);
       EXPECT_EQ(zeb_serv_mpi_get_ppn(), expected);
       set_mpi_variables({"100"});

@@ -64,8 +64,9 @@ TEST(verbose_line, tells_the_state) {
 TEST(verbose_banner, comes_once_and_names_the_interface) {
   const std::pair<int, std::string> cases[] = {
       {0, ""}, {1, " lp64"}, {-2, " stdcall"}, {26, " iface1a"}};
-  for (const auto& [iface, name] : cases) {
+  for (const auto& interface : cases) {
     in_fresh_process([&] {
+      const auto& [iface, name] = interface;
       EXPECT_EQ(printed(2, iface), banner_start + name + " tbb_thread\n" + line);
       EXPECT_EQ(printed(2, iface), line);
     });
