@@ -2,6 +2,7 @@
 #pragma once
 
 #include "zeb/blas.h"
+#include "zeb/direct_solver.h"
 #include "zeb/lapack.h"
 #include "zeb/serv.h"
 #include "zeb/spblas.h"

@@ -1,0 +1,34 @@
+/// The caller's parameter array, read once; and the copies of it that the layer gets to see.
+#pragma once
+
+#include <optional>
+
+#include "zeb_core/direct_solver/records.hpp"
+
+namespace zeb::direct_solver {
+
+struct factor_settings {
+  int perturbation = 0;
+  int pivoting = 0;  ///< 0 diagonal, 1 Bunch-Kaufman.
+  bool check_values = false;
+  /// As the caller asked. Only while the list is in force is entry 38 of the private copy 1.
+  bool changed_rows = false;
+  bool keep_diagonals = false;
+  int path = 0;
+};
+
+struct solve_settings {
+  bool overwrite_rhs = false;
+  int most_steps = 0;
+  int system = 0;
+  int partial = 0;
+  int cgs_digits = 0;
+  int path = 0;
+};
+
+/// Each is empty if an entry is out of range or contradicts another.
+std::optional<analysis_settings> read_analysis_settings(const int* parameters, int type);
+std::optional<factor_settings> read_factor_settings(const int* parameters);
+std::optional<solve_settings> read_solve_settings(const int* parameters);
+
+}  // namespace zeb::direct_solver

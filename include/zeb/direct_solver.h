@@ -1,0 +1,233 @@
+/// The sparse direct solver: A x = b by a supernodal Cholesky, LDL or LU factorization.
+///
+///   void* handle[64] = {0};
+///   int parameters[64], one = 1, type = ZEB_KIV_REAL_UNSYMMETRIC, quiet = 0, error;
+///   int phase = ZEB_KIV_ANALYSE_TO_SOLVE;
+///   zeb_kiv_vortane_recommended(type, 0, parameters);
+///   zeb_kiv_vortane(handle, &one, &one, &type, &phase, &n, values, row_starts, columns, NULL,
+///                   &nrhs, parameters, &quiet, b, x, &error);
+///
+/// and at the end the same call with the phase ZEB_KIV_RELEASE.
+#pragma once
+
+#include "zeb/types.h"
+
+/// A position among the values of a factor, a count of values or a count of bytes.
+typedef int64_t zeb_kiv_offset;
+
+/// The number of pointers in a handle, and of entries in the parameter array.
+enum { ZEB_KIV_HANDLE_LENGTH = 64, ZEB_KIV_PARAMETER_COUNT = 64 };
+
+/// The matrix types. The unsymmetric ones store all entries, the others the upper triangle.
+enum {
+  ZEB_KIV_REAL_POSITIVE_DEFINITE = 2,
+  ZEB_KIV_REAL_INDEFINITE = -2,
+  ZEB_KIV_REAL_UNSYMMETRIC = 11,
+  ZEB_KIV_HERMITIAN_POSITIVE_DEFINITE = 4,
+  ZEB_KIV_HERMITIAN_INDEFINITE = -4,
+  ZEB_KIV_COMPLEX_SYMMETRIC = 6,
+  ZEB_KIV_COMPLEX_UNSYMMETRIC = 13
+};
+
+/// The phases. A word of two digits runs the steps from the first digit to the second.
+enum {
+  ZEB_KIV_ANALYSE = 11,
+  ZEB_KIV_ANALYSE_AND_FACTORIZE = 12,
+  ZEB_KIV_ANALYSE_TO_SOLVE = 13,
+  ZEB_KIV_FACTORIZE = 22,
+  ZEB_KIV_FACTORIZE_AND_SOLVE = 23,
+  ZEB_KIV_SOLVE = 33,
+  /// The three steps of a solve; each takes as b the x of the one before. Round a Schur complement
+  /// the first leaves the reduced right-hand side in the marked rows, the second solves with the
+  /// complement (with ZEB_KIV_SCHUR 1 the caller does that), and the third finds the other rows.
+  ZEB_KIV_FORWARD_STEP = 331,
+  ZEB_KIV_DIAGONAL_STEP = 332,
+  ZEB_KIV_BACKWARD_STEP = 333,
+  /// Frees all that the handle holds. It needs no argument but handle, phase and error.
+  ZEB_KIV_RELEASE = -1
+};
+
+/// The entries of the parameter array, counted from 0, and who reads them: the analysis (A), a
+/// factorization (F) or a solve (S). All zeros is a valid setting; other entries have no meaning.
+enum {
+  /// S. Not 0: the solution replaces b, and x is work space.
+  ZEB_KIV_OVERWRITE_RHS = 5,
+  /// Out. The refinement steps or CGS iterations of a solve.
+  ZEB_KIV_STEPS_DONE = 6,
+  /// S. The most refinement steps.
+  ZEB_KIV_MOST_STEPS = 7,
+  /// F. A value k makes delta 10^-k (0: the root of epsilon) times the largest entry of the scaled
+  /// matrix. A pivot below delta times the cube root of epsilon is replaced by +-delta, unless the
+  /// type is positive definite.
+  ZEB_KIV_PERTURBATION = 9,
+  /// S. 0 solves with A, 1 with its conjugate transpose, 2 with its transpose.
+  ZEB_KIV_SYSTEM = 11,
+  /// A. Above 0: large entries are moved to the diagonal, and the matrix is scaled. No effect on
+  /// positive definite types or with blocks.
+  ZEB_KIV_MATCHING = 12,
+  /// Out. The pivots that were replaced.
+  ZEB_KIV_PERTURBED = 13,
+  /// F. Types -2, -4 and 6: 0 or 2 pivots on the diagonal, else by Bunch and Kaufman's rule.
+  ZEB_KIV_PIVOTING = 20,
+  /// Out. The positive and negative eigenvalues, for types 2, -2, 4 and -4.
+  ZEB_KIV_POSITIVE = 21,
+  ZEB_KIV_NEGATIVE = 22,
+  /// F. 1: a NaN among the values is the error ZEB_KIV_NAN.
+  ZEB_KIV_CHECK_VALUES = 26,
+  /// A. 1: all values are in single precision.
+  ZEB_KIV_SINGLE = 27,
+  /// A, S. In the analysis the permutation argument marks rows with 1. In a solve, 2: b is zero in
+  /// all other rows; 3: only the marked rows of x are wanted; 1: both; 0: a whole solve.
+  ZEB_KIV_PARTIAL = 30,
+  /// A. Not 0: row starts and columns count from 0, else from 1.
+  ZEB_KIV_ZERO_BASED = 34,
+  /// A. The permutation argument marks rows with 1, and a factorization leaves their Schur
+  /// complement in x: dense, row-major, in the caller's order. 1: the complement is not factorized;
+  /// 2: it is. Refused with ZEB_KIV_PARTIAL, in phases 13 and 23, and if no row is marked.
+  ZEB_KIV_SCHUR = 35,
+  /// A. b above 1: the arrays are BSR with blocks of b rows, and n counts block rows. Blocks are
+  /// column-major if one-based, else row-major; symmetric types read the upper triangle of a
+  /// diagonal block. -p: the arrays are CSR, and neighbouring rows that are p percent alike are
+  /// worked on as one block.
+  ZEB_KIV_BLOCKS = 36,
+  /// F. 1: only some rows have new values since this matrix number was last factorized, and only
+  /// the part of the factor that they reach is computed again. The permutation argument holds
+  /// their count in entry 0 and the rows, from 0, in entries 1, 3, 5 and so on. It may be set from
+  /// the first factorization on, which does everything.
+  ZEB_KIV_CHANGED_ROWS = 38,
+  /// A. 1: a factorization also finds the diagonal of the inverse. For real types, in memory and
+  /// without ZEB_KIV_SCHUR; type 11 is then not matched.
+  ZEB_KIV_INVERSE = 42,
+  /// S. Above 0: phase 33 takes new values and runs CGS to so many digits, with the old factor as
+  /// preconditioner.
+  ZEB_KIV_CGS_DIGITS = 44,
+  /// A. 1: LU without column pivots, scaling or perturbation.
+  ZEB_KIV_ROW_PIVOTS_ONLY = 45,
+  /// F. 1: the diagonals of matrix and factor are kept for zeb_kiv_vortane_diagonals.
+  ZEB_KIV_KEEP_DIAGONALS = 46,
+  /// A. 1: the Schur complement comes through zeb_kiv_vortane_schur, not in x.
+  ZEB_KIV_SCHUR_AS_CSR = 47,
+  /// A. The memory, in KiB, for a factor on disk; 0: a quarter of the machine's.
+  ZEB_KIV_MEMORY_KIB = 48,
+  /// A, F. A ZEB_KIV_FACTOR_ code.
+  ZEB_KIV_FACTOR_PATH = 49,
+  /// S. A ZEB_KIV_SOLVE_ code.
+  ZEB_KIV_SOLVE_PATH = 50,
+  /// A. The number of subtrees into which the work is cut, a power of two up to 2048; 0: automatic.
+  ZEB_KIV_TREE_PARTS = 51,
+  /// A. The most columns of a supernode; 0: automatic.
+  ZEB_KIV_PANEL_WIDTH = 52,
+  /// A. ZEB_KIV_IN_MEMORY, or one of the two ways to keep the factor in a file under TMPDIR.
+  ZEB_KIV_OUT_OF_CORE = 59
+};
+
+enum { ZEB_KIV_IN_MEMORY = 0, ZEB_KIV_PANEL_STORE = 1, ZEB_KIV_PANEL_RANGES = 2 };
+
+/// The routes of a factorization. Not every route serves every setting:
+///
+///   - a factor on disk has its own routes; the inverse and a complement in CSR need the context
+///     route, changed rows the fused one, a dense complement the task queue or the context, kept
+///     diagonals the task queue or the panel store;
+///   - the panel store, the fused route, the inverse and kept diagonals take no blocks;
+///   - the fused route needs double precision and takes no marked rows;
+///   - BSR input has no marked rows, no CGS and no context route;
+///   - variable blocks with LU or marked rows need the context route, and with variable blocks the
+///     route cannot change to or from the context after the analysis.
+enum {
+  ZEB_KIV_FACTOR_AUTOMATIC = 0,
+  ZEB_KIV_FACTOR_TASK_QUEUE = 1,
+  ZEB_KIV_FACTOR_MANY_CORE = 2,
+  ZEB_KIV_FACTOR_CONTEXT = 3,
+  ZEB_KIV_FACTOR_FUSED = 4
+};
+
+/// The routes of a solve. Any of them serves any factor in memory, except that the fused route and
+/// the chunks need double precision and take no blocks, that they and the levels take no marked
+/// rows, and that the context route takes variable blocks only after its own factorization.
+enum {
+  ZEB_KIV_SOLVE_AUTOMATIC = 0,
+  ZEB_KIV_SOLVE_SERIAL = 1,
+  ZEB_KIV_SOLVE_LEVELS = 2,
+  ZEB_KIV_SOLVE_THREADED = 3,
+  ZEB_KIV_SOLVE_CONTEXT = 4,
+  ZEB_KIV_SOLVE_FUSED = 5,
+  ZEB_KIV_SOLVE_CHUNKS = 6
+};
+
+/// The errors. One above 0 says that a matrix of type 2 or 4 is not positive definite at this
+/// column, counted from 1 (BSR: block column; variable blocks: the first column of the block).
+enum {
+  ZEB_KIV_SUCCESS = 0,
+  ZEB_KIV_STOPPED = -1,  ///< zeb_serv_progress asked for it.
+  ZEB_KIV_NO_MEMORY = -2,
+  ZEB_KIV_DISK = -11,              ///< The file of the factor could not be written or read.
+  ZEB_KIV_NAN = -13,               ///< See ZEB_KIV_CHECK_VALUES.
+  ZEB_KIV_BAD_INPUT = -21,         ///< An argument, or the pattern.
+  ZEB_KIV_BAD_SETTINGS = -22,      ///< An entry out of range, or one that the route cannot serve.
+  ZEB_KIV_WRONG_PHASE = -23,       ///< No analysis, or no sound factor under this number.
+  ZEB_KIV_SINGULAR_PATTERN = -24,  ///< No order of the rows fills the diagonal.
+  ZEB_KIV_BAD_PIVOT = -25,         ///< Not finite, or zero where nothing is perturbed.
+  ZEB_KIV_INACCURATE = -26         ///< x is delivered, but see zeb_kiv_vortane.
+};
+
+/// Runs one phase on a square matrix of order n in CSR, and stores 0 or an error.
+///
+/// The handle holds null pointers at first and serves one call at a time. It keeps the pattern,
+/// matching and scaling of the last analysis, and a factor for each matrix number from 1 to
+/// `most_factors`. After any error it can be used again or released.
+///
+/// Rows need not be sorted; entries that share a place are added, and a missing diagonal entry is
+/// zero. Later phases trust the pattern to be that of the analysis. The analysis reads the values
+/// unless they are null, and needs them for a matching; a factorization and a whole solve always
+/// need them. The matrix is never written, and an argument that a phase does not need is never
+/// touched. b and x are distinct arrays of `nrhs` columns, one after another.
+///
+/// Pivots cannot leave their supernode, so a factor may be inexact. After a whole solve with
+/// ZEB_KIV_MOST_STEPS above 0, or with a perturbed pivot, the backward error
+/// |b - A x| / (|A| |x| + |b|) of each column is measured in the maximum norm, and x is refined if
+/// that is allowed. If it stays bad, or CGS does not converge, the error is ZEB_KIV_INACCURATE.
+/// No other solve is checked.
+///
+/// The ordering is the same on every run, unless the loader finds METIS before this library's core;
+/// it is then right, but not repeatable.
+ZEB_DECLARE(void zeb_kiv_vortane(void** handle, const int* most_factors, const int* matrix_number,
+                                 const int* type, const int* phase, const int* n,
+                                 const void* values, const int* row_starts, const int* columns,
+                                 const int* permutation, const int* nrhs, int* parameters,
+                                 const int* message_level, void* b, void* x, int* error))
+
+/// Clears the parameters and sets the precision; for every type that is not positive definite also
+/// matching, Bunch-Kaufman pivots and up to 10 refinement steps. Returns 0 or an error, like the
+/// functions below.
+ZEB_DECLARE(int zeb_kiv_vortane_recommended(int type, int single, int* parameters))
+
+typedef struct zeb_kiv_report {
+  /// The routes last taken; 0 for a diagonal matrix and for the panel store.
+  int factor_route, solve_route;
+  /// The entries of the triangular factors, and the operations of one factorization.
+  zeb_kiv_offset factor_entries, operations;
+  /// The most memory that the handle has held from one step to the next.
+  zeb_kiv_offset peak_bytes;
+  /// The entries of the Schur complement in CSR.
+  zeb_kiv_offset schur_entries;
+  /// The largest among the columns of the last solve; -1 if it was not measured.
+  double backward_error;
+} zeb_kiv_report;
+
+/// Tells what is known since the analysis.
+ZEB_DECLARE(int zeb_kiv_vortane_report(void* const* handle, zeb_kiv_report* report))
+
+/// Copies n values each out of the last factorization, in the caller's column order; null skips an
+/// array. With ZEB_KIV_KEEP_DIAGONALS there are the diagonal of the matched matrix and the pivots
+/// of the scaled one, with ZEB_KIV_INVERSE the diagonal of the inverse.
+ZEB_DECLARE(int zeb_kiv_vortane_diagonals(void* const* handle, void* of_matrix, void* of_factor,
+                                          void* of_inverse))
+
+/// Copies the complement of ZEB_KIV_SCHUR_AS_CSR out of the last factorization: counted from 0, and
+/// for symmetric types the lower triangle. Null skips an array.
+ZEB_DECLARE(int zeb_kiv_vortane_schur(void* const* handle, int* row_starts, int* columns,
+                                      void* values))
+
+/// A record of the core's that it hands to the layer's drivers, which the headers in
+/// zeb/direct_solver/ declare. A user of the solver needs neither.
+typedef struct zeb_kiv_context zeb_kiv_context;
