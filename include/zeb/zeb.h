@@ -3,6 +3,8 @@
 
 #include "zeb/blas.h"
 #include "zeb/direct_solver.h"
+#include "zeb/direct_solver/refinement.h"
+#include "zeb/direct_solver/solve.h"
 #include "zeb/lapack.h"
 #include "zeb/serv.h"
 #include "zeb/spblas.h"
