@@ -7,5 +7,6 @@
 #include "zeb/direct_solver/solve.h"
 #include "zeb/lapack.h"
 #include "zeb/serv.h"
+#include "zeb/sparse.h"
 #include "zeb/spblas.h"
 #include "zeb/threader.h"
