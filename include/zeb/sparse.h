@@ -11,3 +11,5 @@
 #include "zeb/sparse/codes.h"
 #include "zeb/sparse/convert.h"
 #include "zeb/sparse/handle.h"
+#include "zeb/sparse/product_drivers.h"
+#include "zeb/sparse/products.h"

@@ -14,4 +14,17 @@ inline constexpr overloads<ZEB_ALL(zeb_sparse_, _export_csr_data_i4)> sparse_exp
 inline constexpr overloads<ZEB_ALL(zeb_sparse_, _convert_coo_to_csr_i4)> sparse_convert_coo_to_csr;
 inline constexpr overloads<ZEB_ALL(zeb_sparse_, _csrbsr_i4)> sparse_csrbsr;
 
+inline constexpr overloads<ZEB_ALL(zeb_sparse_, _add_i4)> sparse_add;
+inline constexpr overloads<ZEB_ALL(zeb_sparse_, _sp2md_i4)> sparse_sp2md;
+inline constexpr overloads<ZEB_ALL(zeb_sparse_, _syprd_i4)> sparse_syprd;
+inline constexpr overloads<ZEB_ALL(zeb_sparse_, _syrkd_i4)> sparse_syrkd;
+inline constexpr overloads<ZEB_ALL(zeb_sparse_, _csr__g_n_spmm_i4)> sparse_csr_spmm;
+inline constexpr overloads<ZEB_ALL(zeb_sparse_, _bsr__g_n_spmm_i4)> sparse_bsr_spmm;
+inline constexpr overloads<ZEB_ALL(zeb_sparse_, _csr__g_n_sypr_i4)> sparse_csr_sypr;
+inline constexpr overloads<ZEB_ALL(zeb_sparse_, _bsr__g_n_sypr_i4)> sparse_bsr_sypr;
+inline constexpr overloads<ZEB_ALL(zeb_sparse_, _csr__g_n_syrk_i4)> sparse_csr_syrk;
+inline constexpr overloads<ZEB_ALL(zeb_sparse_, _bsr__g_n_syrk_i4)> sparse_bsr_syrk;
+inline constexpr overloads<ZEB_ALL(zeb_sparse_, _csr_ng_n_spmmd_i4)> sparse_csr_spmmd;
+inline constexpr overloads<ZEB_ALL(zeb_sparse_, _bsr_ng_n_spmmd_i4)> sparse_bsr_spmmd;
+
 }  // namespace zeb::layer

@@ -198,6 +198,8 @@ struct sparse_matrix_handle {
   /// The matrix is in one of these, unless it is a result that has only been counted.
   storage_slot own_record;
   zeb::owned<zeb::sparse::sparse_coo_record> coo_record;
+  /// The row pointers of such a result, until its product is finished.
+  zeb::array<int> counted_rows;
 
   storage_slot transposed_record;
   storage_slot lower_record[derived_kinds], upper_record[derived_kinds];

@@ -1,0 +1,69 @@
+/// The product of two stored entries, which are square blocks; a number is a block of size 1.
+#pragma once
+
+#include <type_traits>
+
+#include "core/spblas/dense.hpp"
+#include "zeb_core/sparse/products/operands.hpp"
+
+namespace zeb::sparse::products {
+
+using core::spblas::dense;
+
+/// A block size that the compiler knows, so that it unrolls the loops. Any other size is an int.
+template <int size>
+using fixed_size = std::integral_constant<int, size>;
+
+/// Calls body(size).
+template <class Body>
+void with_block_size(int size, Body body) {
+  switch (size) {
+    case 2:
+      return body(fixed_size<2>{});
+    case 3:
+      return body(fixed_size<3>{});
+    case 4:
+      return body(fixed_size<4>{});
+    default:
+      return body(size);
+  }
+}
+
+/// Calls store(i, j, element) for the elements of A B.
+template <class Size, class T, class Store>
+void multiply_blocks(Size size, dense<const T> a, dense<const T> b, Store store) {
+  for (int i = 0; i < size; ++i) {
+    for (int j = 0; j < size; ++j) {
+      T sum = a(i, 0) * b(0, j);
+      for (int k = 1; k < size; ++k) sum += a(i, k) * b(k, j);
+      store(i, j, sum);
+    }
+  }
+}
+
+/// The layouts of the blocks of two factors, and of their product.
+template <bool a_by_rows, bool b_by_rows>
+struct block_layouts {
+  static constexpr bool a_row_major = a_by_rows, b_row_major = b_by_rows;
+  static constexpr bool c_row_major = a_by_rows || b_by_rows;
+
+  /// C += A B.
+  template <class Size, class T>
+  static void add_product(Size size, const T* __restrict a, const T* __restrict b,
+                          T* __restrict c) {
+    const dense<T> sum(c, size, c_row_major);
+    multiply_blocks(size, dense<const T>(a, size, a_row_major),
+                    dense<const T>(b, size, b_row_major),
+                    [=](int i, int j, T element) { sum(i, j) += element; });
+  }
+};
+
+/// Named by the letters in the names of the kernels.
+namespace layouts {
+using rr = block_layouts<true, true>;
+using rc = block_layouts<true, false>;
+using cr = block_layouts<false, true>;
+using cc = block_layouts<false, false>;
+}  // namespace layouts
+
+}  // namespace zeb::sparse::products

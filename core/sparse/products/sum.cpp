@@ -1,0 +1,130 @@
+/// One row of the sum of two sparse matrices.
+
+#include "zeb_core/sparse/products/sum.hpp"
+
+#include "zeb_core/define.hpp"
+
+namespace zeb::sparse::products {
+namespace {
+
+/// A row of an operand.
+template <class T>
+struct summand {
+  int column(int entry) const { return cols[entry] - base; }
+
+  int length, base;
+  const int* cols;
+  const T* vals;
+  /// Its blocks have the other layout than those of C.
+  bool transposed;
+};
+
+template <class T>
+struct row_sum {
+  summand<T> a, b;
+  T alpha;
+  int block_size, base_c;
+  int* c_cols;
+  T* c_vals;
+};
+
+/// Writes the entries of a row of C, one after the other.
+template <class T, bool blocks>
+class row_writer {
+ public:
+  explicit row_writer(const row_sum<T>& row) : row_(row) {}
+
+  /// Returns the position of the new entry.
+  int append_from_a(int entry) {
+    return append(row_.a, entry, [alpha = row_.alpha](T& c, T a) { c = alpha * a; });
+  }
+
+  void append_from_b(int entry) {
+    append(row_.b, entry, [](T& c, T b) { c = b; });
+  }
+
+  void add_from_b(int entry, int position) {
+    combine(row_.b, entry, position, [](T& c, T b) { c += b; });
+  }
+
+ private:
+  template <class Operation>
+  int append(const summand<T>& source, int entry, Operation operation) {
+    row_.c_cols[length_] = source.column(entry) + row_.base_c;
+    combine(source, entry, length_, operation);
+    return length_++;
+  }
+
+  template <class Operation>
+  void combine(const summand<T>& source, int entry, int position, Operation operation) const {
+    const std::ptrdiff_t size = blocks ? row_.block_size : 1;
+    const T* from = source.vals + entry * size * size;
+    T* to = row_.c_vals + position * size * size;
+    for (int u = 0; u < size; ++u) {
+      for (int v = 0; v < size; ++v) {
+        operation(to[u * size + v], from[source.transposed ? v * size + u : u * size + v]);
+      }
+    }
+  }
+
+  const row_sum<T> row_;
+  int length_ = 0;
+};
+
+template <class T, bool blocks>
+void merge_rows(const row_sum<T>& row) {
+  const summand<T> a = row.a, b = row.b;
+  row_writer<T, blocks> c(row);
+  int q = 0;
+  for (int p = 0; p < a.length; ++p) {
+    const int column = a.column(p);
+    for (; q < b.length && b.column(q) < column; ++q) c.append_from_b(q);
+    const int position = c.append_from_a(p);
+    for (; q < b.length && b.column(q) == column; ++q) c.add_from_b(q, position);
+  }
+  for (; q < b.length; ++q) c.append_from_b(q);
+}
+
+/// The marker of a column of A holds its first position in the row, plus 1.
+template <class T, bool blocks>
+void join_rows(const row_sum<T>& row, int* marker) {
+  const summand<T> a = row.a, b = row.b;
+  row_writer<T, blocks> c(row);
+  for (int p = 0; p < a.length; ++p) c.append_from_a(p);
+  for (int p = a.length - 1; p >= 0; --p) marker[a.column(p)] = p + 1;
+  for (int q = 0; q < b.length; ++q) {
+    if (const int mark = marker[b.column(q)]; mark != 0) {
+      c.add_from_b(q, mark - 1);
+    } else {
+      c.append_from_b(q);
+    }
+  }
+  for (int p = 0; p < a.length; ++p) marker[a.column(p)] = 0;
+}
+
+template <class T>
+void add_sorted(const row_sum<T>& row) {
+  row.block_size == 1 ? merge_rows<T, false>(row) : merge_rows<T, true>(row);
+}
+
+template <class T>
+void add_unsorted(const row_sum<T>& row, int* marker) {
+  row.block_size == 1 ? join_rows<T, false>(row, marker) : join_rows<T, true>(row, marker);
+}
+
+}  // namespace
+}  // namespace zeb::sparse::products
+
+using namespace zeb::sparse::products;
+
+#define ZEB_SUMMAND(T, x) \
+  (summand<T>{*x##_end - *x##_start, base_##x, x##_cols, x##_vals, layout_##x != layout_c})
+#define ZEB_ROW_SUM(T) \
+  (row_sum<T>{ZEB_SUMMAND(T, a), ZEB_SUMMAND(T, b), alpha, block_size, base_c, c_cols, c_vals})
+
+#define ZEB_EXPORT_SUM(p, T, R)                                                        \
+  ZEB_DEFINE_LONG(ZEB_SPARSE_ADD_SORTED(zeb_sparse_##p##_add_sorted_ker_i4, T, R),     \
+                  add_sorted(ZEB_ROW_SUM(T)))                                          \
+  ZEB_DEFINE_LONG(ZEB_SPARSE_ADD_UNSORTED(zeb_sparse_##p##_add_unsorted_ker_i4, T, R), \
+                  add_unsorted(ZEB_ROW_SUM(T), marker))
+ZEB_FOR_ALL_TYPES(ZEB_EXPORT_SUM)

@@ -1,0 +1,150 @@
+/// C := alpha op(A) + B as a new handle: one serial pass counts the rows, a parallel loop fills
+/// them.
+
+#include "zeb_core/sparse/products/sum.hpp"
+
+#include "common/region.hpp"
+#include "sparse/handle/transpose.hpp"
+#include "sparse/products/stages.hpp"
+#include "zeb_core/define.hpp"
+
+namespace zeb::sparse::products {
+namespace {
+
+struct counted_sum {
+  array<int> rows_ptr;
+  /// Whether no row of either operand has a column greater than the next.
+  bool sorted = true;
+};
+
+bool is_sorted_row(row_pattern a, share row) {
+  return std::is_sorted(a.indices + row.first, a.indices + row.end());
+}
+
+/// A row of C has room for every entry of A, and for every entry of B in a column that A lacks.
+counted_sum count_sum(row_pattern a, row_pattern b, const matrix_shape& shape) {
+  counted_sum c{record_array<int>(shape.rows + std::size_t{1})};
+  auto marker = record_array<int>(shape.cols);
+  marker.fill(0);
+  for (int i = 0; i < shape.rows; ++i) {
+    const share a_row = entries_of(a, i), b_row = entries_of(b, i);
+    std::int64_t length = a_row.count;
+    for (int p = a_row.first; p < a_row.end(); ++p) marker[a.column(p)] = 1;
+    for (int q = b_row.first; q < b_row.end(); ++q) length += marker[b.column(q)] == 0;
+    for (int p = a_row.first; p < a_row.end(); ++p) marker[a.column(p)] = 0;
+    if (!fits_int(length)) throw std::bad_array_new_length();
+    c.rows_ptr[i + 1] = static_cast<int>(length);
+    c.sorted = c.sorted && is_sorted_row(a, a_row) && is_sorted_row(b, b_row);
+  }
+  lengths_to_pointers(c.rows_ptr, shape.index_base);
+  return c;
+}
+
+template <class T>
+struct sparse_add_task_record {
+  bool sorted;
+  T alpha;
+  sparse_rows<T> a, b;
+  int layout_a, layout_b;
+  matrix_shape c;
+  const int* c_rows;
+  int* c_cols;
+  T* c_vals;
+};
+
+/// Calls the kernel for each of some rows, with `marker` as its last argument if there is one.
+template <class T, class Kernel, class... Marker>
+void add_rows(const sparse_add_task_record<T>& task, int begin, int end, Kernel kernel,
+              Marker... marker) {
+  const sparse_rows<T> a = task.a, b = task.b;
+  const matrix_shape c = task.c;
+  const std::ptrdiff_t block = block_elements(c.block_size);
+  for (int i = begin; i < end; ++i) {
+    const int p = a.begin(i), q = b.begin(i), r = task.c_rows[i] - c.index_base;
+    kernel(c.block_size, c.cols, a.base, b.base, c.index_base, task.layout_a, task.layout_b,
+           layout_flag(c.block_layout), a.starts + i, a.ends + i, a.indices + p,
+           a.values + p * block, b.starts + i, b.ends + i, b.indices + q, b.values + q * block,
+           task.c_cols + r, task.c_vals + r * block, task.alpha, marker...);
+  }
+}
+
+template <class T>
+void fill_sum(const sparse_add_task_record<T>& task) {
+  refusal_relay relay;
+  const auto add_row_body = [&](int begin, int end) {
+    if (task.sorted) return add_rows(task, begin, end, core::add_sorted);
+    relay.guard([&] {
+      auto marker = record_array<int>(task.c.cols);
+      if (relay.refused()) return;
+      marker.fill(0);
+      add_rows(task, begin, end, core::add_unsorted, marker.data());
+    });
+  };
+  run_loop(task.c.rows, 1, add_row_body, region_affinity());
+  relay.pass_on();
+}
+
+int check_sum(sparse_value_type value_type, int operation, const sparse_matrix_handle& a,
+              const sparse_matrix_handle& b) {
+  if (!is_operation(operation)) return status::invalid;
+  if (!are_combinable(a, b) || a.value_type != value_type) return status::unsupported;
+  if (!a.own_record || !b.own_record) return status::failed;
+  const sparse_storage_record &left = *a.own_record, &right = *b.own_record;
+  if (!left.values || !right.values) return status::unsupported;
+  if (left.block_size != right.block_size) return status::unsupported;
+  const bool plain = operation == op::plain;
+  const int m = plain ? left.rows : left.cols, n = plain ? left.cols : left.rows;
+  return m == right.rows && n == right.cols ? status::ok : status::invalid;
+}
+
+template <class T>
+int form_sum(int operation, sparse_matrix_handle& a, T alpha, const sparse_storage_record& right,
+             sparse_matrix_handle*& c) {
+  const matrix_shape shape = result_shape(a.format, right.rows, right.cols, *a.own_record, right);
+  auto result = handle_create(value_type_of<T>, shape);
+  result->memory_hint = a.memory_hint;
+  result->cpu_code = a.cpu_code;
+  if (operation != op::plain) {
+    if (const int failure = transpose_matrix(a, operation)) return failure;
+  }
+  const sparse_storage_record& left = *record_for(a, operation);
+
+  counted_sum counted = count_sum(left.pattern(), right.pattern(), shape);
+  staged_result<T> sum;
+  sum.rows_ptr = std::move(counted.rows_ptr);
+  sum.make_room(true, shape.block_size);
+  fill_sum<T>({.sorted = counted.sorted,
+               .alpha = alpha,
+               .a = rows_of<T>(left, operation),
+               .b = rows_of<T>(right),
+               .layout_a = layout_flag(left.block_layout),
+               .layout_b = layout_flag(right.block_layout),
+               .c = shape,
+               .c_rows = sum.rows_ptr.data(),
+               .c_cols = sum.col_indx.data(),
+               .c_vals = sum.values.data()});
+
+  sparse_storage_record& record = *result->own_record;
+  record.adopt(std::move(sum.rows_ptr), std::move(sum.col_indx), std::move(sum.values));
+  record.sorted = counted.sorted;
+  record.layout_marker = result->bsr_mode;
+  c = result.release();
+  return status::ok;
+}
+
+template <class T>
+int add(int operation, sparse_matrix_handle* a, T alpha, sparse_matrix_handle* b,
+        sparse_matrix_handle** c) {
+  if (c != nullptr) *c = nullptr;
+  if (a == nullptr || b == nullptr || c == nullptr) return status::null_argument;
+  if (const int failure = check_sum(value_type_of<T>, operation, *a, *b)) return failure;
+  return unless_refused(status::no_memory,
+                        [&] { return form_sum(operation, *a, alpha, *b->own_record, *c); });
+}
+
+}  // namespace
+}  // namespace zeb::sparse::products
+
+#define ZEB_EXPORT_ADD(p, T, R) \
+  ZEB_DEFINE(zeb_sparse_##p##_add_i4, 5, zeb::sparse::products::add<T>)
+ZEB_FOR_ALL_TYPES(ZEB_EXPORT_ADD)
