@@ -40,3 +40,9 @@ void zeb_serv_deallocate(void* block) noexcept { heap_free(block); }
 
 void* zeb_serv_malloc(size_t bytes, int alignment) noexcept { return allocate(bytes, alignment); }
 void zeb_serv_free(void* block) noexcept { heap_free(block); }
+
+int zeb_serv_memcpy_unbounded_s(void* to, size_t room, const void* from, size_t bytes) noexcept {
+  if (bytes > room) return 1;
+  std::memcpy(to, from, bytes);
+  return 0;
+}

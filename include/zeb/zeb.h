@@ -3,6 +3,8 @@
 
 #include "zeb/blas.h"
 #include "zeb/direct_solver.h"
+#include "zeb/direct_solver/graph.h"
+#include "zeb/direct_solver/ordering.h"
 #include "zeb/direct_solver/refinement.h"
 #include "zeb/direct_solver/solve.h"
 #include "zeb/lapack.h"

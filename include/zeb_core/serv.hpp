@@ -13,6 +13,9 @@ ZEB_DECLARE(void zeb_serv_deallocate(void* block))
 ZEB_DECLARE(void* zeb_serv_malloc(size_t bytes, int alignment))
 ZEB_DECLARE(void zeb_serv_free(void* block))
 
+/// Copies `bytes`, or returns non-zero and copies nothing if they exceed `room`.
+ZEB_DECLARE(int zeb_serv_memcpy_unbounded_s(void* to, size_t room, const void* from, size_t bytes))
+
 /// Non-zero when `block` is null; the second one then prints a warning that names the routine.
 ZEB_DECLARE(int zeb_serv_check_ptr(const void* block, const char* routine))
 ZEB_DECLARE(int zeb_serv_check_ptr_and_warn(const void* block, const char* routine))

@@ -1,0 +1,170 @@
+/// The matching with the largest product is the cheapest assignment when an entry costs the
+/// logarithm of its column's largest magnitude less its own. The prices that prove it the cheapest
+/// are the logarithms of the scaling. All logarithms here are binary.
+
+#include "core/direct_solver/matching/matching.hpp"
+
+#include <algorithm>
+#include <limits>
+#include <numeric>
+
+#include "core/direct_solver/matching/assignment.hpp"
+
+namespace zeb::direct_solver {
+namespace {
+
+/// A matching, with the logarithms of its row and column factors in place of the prices.
+std::optional<assignment> largest_product(const matrix_magnitudes& a, bool mirrored) {
+  // A marked row has nothing but a diagonal of 1, and so stays as it is.
+  const auto for_each_entry = [&](auto body) {
+    a.for_each_entry([&](int row, int column, double magnitude) {
+      body(row, column, magnitude);
+      if (mirrored && row != column) body(column, row, magnitude);
+    });
+    for (int row = 0; row < a.n; ++row) {
+      if (a.is_marked(row)) body(row, row, 1.0);
+    }
+  };
+
+  cost_matrix costs{a.n, array<std::ptrdiff_t>(a.n + 2, 0), {}, {}};
+  array<double> log_largest(a.n, 0);
+  for_each_entry([&](int row, int column, double magnitude) {
+    ++costs.start[row + 2];
+    log_largest[column] = std::max(log_largest[column], magnitude);
+  });
+  for (double& largest : log_largest) largest = std::log2(largest);
+  std::partial_sum(costs.start.begin(), costs.start.end(), costs.start.begin());
+  costs.column.resize(costs.start.back());
+  costs.cost.resize(costs.start.back());
+  for_each_entry([&](int row, int column, double magnitude) {
+    const std::ptrdiff_t e = costs.start[row + 1]++;
+    costs.column[e] = column;
+    costs.cost[e] = log_largest[column] - std::log2(magnitude);
+  });
+
+  std::optional<assignment> best = cheapest_assignment(costs);
+  for (int column = 0; best && column < a.n; ++column) {
+    best->column_price[column] -= log_largest[column];
+  }
+  return best;
+}
+
+double factor_of(const matrix_magnitudes& a, double exponent) {
+  return std::exp2(std::clamp<double>(exponent, -a.largest_exponent(), a.largest_exponent()));
+}
+
+/// The power of two by which rows may be raised and columns lowered, so that the factor farthest
+/// from 1 comes nearest to it. It changes no scaled entry.
+double centring_shift(const matrix_magnitudes& a, const assignment& logs) {
+  double low = std::numeric_limits<double>::infinity(), high = -low;
+  for (int i = 0; i < a.n; ++i) {
+    if (a.is_marked(i)) continue;
+    low = std::min({low, logs.row_price[i], -logs.column_price[i]});
+    high = std::max({high, logs.row_price[i], -logs.column_price[i]});
+  }
+  return low > high ? 0 : -std::round((low + high) / 2);
+}
+
+/// No row moves, and rows and columns have the same factors.
+matching scaled_alike(const array<double>& factor) {
+  matching result{array<int>(factor.size()), array<double>(2 * factor.size()), {}};
+  std::iota(result.match_perm.begin(), result.match_perm.end(), 1);
+  std::ranges::copy(factor, std::ranges::copy(factor, result.scale.begin()).out);
+  return result;
+}
+
+array<double> scaled_diagonal(const matrix_magnitudes& a, const array<double>& factor) {
+  array<double> diagonal(a.n, 0);
+  a.for_each_entry([&](int row, int column, double magnitude) {
+    if (row == column) diagonal[row] = factor[row] * magnitude * factor[row];
+  });
+  return diagonal;
+}
+
+/// Neighbours in a cycle of the matching are coupled by an entry that is scaled to 1, so any two of
+/// them make a good 2 x 2 pivot. They need not stay together if each is a good pivot alone.
+array<int> pairs_in_cycles(const array<int>& next, const array<double>& diagonal) {
+  constexpr double small_diagonal = 0.1;
+  array<int> partner(next.size(), -1), cycle;
+  array<bool> is_seen(next.size(), false);
+  bool has_pairs = false;
+  for (int start = 0; start < std::ssize(next); ++start) {
+    cycle.clear();
+    for (int row = start; !std::exchange(is_seen[row], true); row = next[row]) cycle.push_back(row);
+    if (cycle.size() % 2 == 1) {
+      int* const alone =
+          std::ranges::max_element(cycle, {}, [&](int row) { return diagonal[row]; });
+      std::rotate(cycle.begin(), alone + 1, cycle.end());
+    }
+    for (std::size_t k = 1; k < cycle.size(); k += 2) {
+      const int i = cycle[k - 1], j = cycle[k];
+      if (std::min(diagonal[i], diagonal[j]) >= small_diagonal) continue;
+      partner[i] = j;
+      partner[j] = i;
+      has_pairs = true;
+    }
+  }
+  if (!has_pairs) partner.reset();
+  return partner;
+}
+
+/// Takes each row's largest entry half of its way to 1; its column does the rest. Returns whether a
+/// factor has changed.
+bool equilibrate_once(const matrix_magnitudes& a, array<double>& factor) {
+  array<double> largest(a.n, 0);
+  a.for_each_entry([&](int row, int column, double magnitude) {
+    const double scaled = factor[row] * magnitude * factor[column];
+    largest[row] = std::max(largest[row], scaled);
+    largest[column] = std::max(largest[column], scaled);
+  });
+  bool has_changed = false;
+  for (int row = 0; row < a.n; ++row) {
+    const int step = largest[row] > 0 ? std::ilogb(largest[row]) / 2 : 0;
+    if (step == 0) continue;
+    const double wanted = factor_of(a, std::ilogb(factor[row]) - step);
+    has_changed |= std::exchange(factor[row], wanted) != wanted;
+  }
+  return has_changed;
+}
+
+}  // namespace
+
+std::optional<matching> match_unsymmetric(const matrix_magnitudes& a) {
+  const std::optional<assignment> logs = largest_product(a, false);
+  if (!logs) return std::nullopt;
+  const double shift = centring_shift(a, *logs);
+  matching result{array<int>(a.n), array<double>(std::size_t{2} * a.n, 1), {}};
+  const std::span<double> column_factor(result.scale.data(), a.n),
+      row_factor(result.scale.data() + a.n, a.n);
+  for (int i = 0; i < a.n; ++i) {
+    result.match_perm[i] = logs->row_of_column[i] + 1;
+    if (a.is_marked(i)) continue;
+    column_factor[i] = factor_of(a, logs->column_price[i] - shift);
+    row_factor[i] = factor_of(a, logs->row_price[i] + shift);
+  }
+  return result;
+}
+
+std::optional<matching> match_symmetric(const matrix_magnitudes& a) {
+  const std::optional<assignment> logs = largest_product(a, true);
+  if (!logs) return std::nullopt;
+  array<double> factor(a.n);
+  for (int i = 0; i < a.n; ++i) {
+    factor[i] = factor_of(a, (logs->row_price[i] + logs->column_price[i]) / 2);
+  }
+  matching result = scaled_alike(factor);
+  result.partner = pairs_in_cycles(logs->column_of_row, scaled_diagonal(a, factor));
+  return result;
+}
+
+matching equilibrate(const matrix_magnitudes& a) {
+  // Each pass halves the exponents, of which none exceeds 2¹¹.
+  constexpr int most_passes = 16;
+  array<double> factor(a.n, 1);
+  for (int pass = 0; pass < most_passes; ++pass) {
+    if (!equilibrate_once(a, factor)) break;
+  }
+  return scaled_alike(factor);
+}
+
+}  // namespace zeb::direct_solver

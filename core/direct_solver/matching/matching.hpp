@@ -1,0 +1,58 @@
+/// What the analysis does about small and missing diagonal entries before it orders a matrix.
+#pragma once
+
+#include <cmath>
+#include <optional>
+
+#include "zeb_core/array.hpp"
+
+namespace zeb::direct_solver {
+
+/// A matrix in one-based CSR with no place stored twice; of a symmetric one the upper triangle.
+struct matrix_magnitudes {
+  int n;
+  const int *ia, *ja;
+  const double* magnitude;
+  const int* marks = nullptr;  ///< Rows and columns marked with 1 stay in place and unscaled.
+  bool single = false;         ///< Whether the factors must fit single precision.
+
+  bool is_marked(int row) const { return marks != nullptr && marks[row] == 1; }
+
+  /// Calls body(row, column, magnitude), from 0, for the non-zero entries outside the marked rows
+  /// and columns. What is not finite counts as 1.
+  template <class Body>
+  void for_each_entry(Body body) const {
+    for (int row = 0; row < n; ++row) {
+      if (is_marked(row)) continue;
+      for (int e = ia[row] - 1; e < ia[row + 1] - 1; ++e) {
+        if (magnitude[e] == 0 || is_marked(ja[e] - 1)) continue;
+        body(row, ja[e] - 1, std::isfinite(magnitude[e]) ? magnitude[e] : 1.0);
+      }
+    }
+  }
+
+  /// Factors lie between 2 to this power and its reciprocal.
+  int largest_exponent() const { return single ? 126 : 1022; }
+};
+
+struct matching {
+  /// Row j of the matched matrix is row match_perm(j), from 1. The identity for a symmetric one.
+  array<int> match_perm;
+  /// The factors of the n columns, then those of the n rows, as the caller numbers them.
+  array<double> scale;
+  /// For each row, from 0, the one with which it forms a 2 x 2 pivot, or -1. Empty without pairs.
+  array<int> partner;
+};
+
+/// Brings the entries with the largest product onto the diagonal, and scales them to 1 and the
+/// others to at most 1. Gives nothing if there is no perfect matching.
+std::optional<matching> match_unsymmetric(const matrix_magnitudes& a);
+
+/// Scales alike from both sides, and pairs the rows that the same matching would exchange where
+/// their diagonal is small. Gives nothing if there is no perfect matching.
+std::optional<matching> match_symmetric(const matrix_magnitudes& a);
+
+/// Scales a symmetric matrix by powers of two, so that the largest entry of each row is near 1.
+matching equilibrate(const matrix_magnitudes& a);
+
+}  // namespace zeb::direct_solver

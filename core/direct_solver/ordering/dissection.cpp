@@ -1,0 +1,201 @@
+#include "core/direct_solver/ordering/dissection.hpp"
+
+#include <camd.h>
+
+#include <algorithm>
+#include <condition_variable>
+#include <mutex>
+
+#include "core/parallel.hpp"
+#include "zeb_core/direct_solver/ordering.hpp"
+
+namespace zeb::direct_solver {
+namespace {
+
+/// One thread's work on parts of a graph. Each part is copied out with numbers of its own.
+class part_worker {
+ public:
+  explicit part_worker(const graph_view& graph) : graph_(graph), number_(graph.n, -1) {}
+
+  /// Sorts the vertices by their sides, and returns the sizes of the two parts.
+  std::pair<int, int> bisect(std::span<int> vertices, const bisection_options& options) {
+    copy_out(vertices, false);
+    sides_.resize(vertices.size());
+    find_vertex_separator(part_.view(), options, sides_.data());
+
+    const int first = static_cast<int>(std::ranges::count(sides_, side::first));
+    const int second = static_cast<int>(std::ranges::count(sides_, side::second));
+    int next[] = {0, first, first + second};
+    for (int k = 0; k < std::ssize(vertices); ++k) vertices[next[sides_[k]]++] = original_[k];
+    return {first, second};
+  }
+
+  /// The separators around a part count for the degrees, but are bound to come after it. Without
+  /// them the vertices at its border would look like the best ones to start with.
+  void order_by_minimum_degree(std::span<int> vertices) {
+    const int count = static_cast<int>(vertices.size());
+    copy_out(vertices, true);
+    if (part_.adjncy.empty()) return;
+
+    const graph_view part = part_.view();
+    sides_.resize(part.n);
+    for (int k = 0; k < part.n; ++k) sides_[k] = k < count ? 0 : 1;
+    order_.resize(part.n);
+    // It adds the transpose itself, so the border needs no lists.
+    if (camd_order(part.n, part.xadj, part.adjncy, order_.data(), nullptr, nullptr, sides_.data()) <
+        CAMD_OK) {
+      throw std::bad_alloc();
+    }
+    auto out = vertices.begin();
+    for (const int k : order_) {
+      if (k < count) *out++ = original_[k];
+    }
+  }
+
+ private:
+  int give_number(int vertex) {
+    number_[vertex] = static_cast<int>(original_.size());
+    original_.push_back(vertex);
+    return number_[vertex];
+  }
+
+  /// With the border, the neighbours outside follow as vertices with empty lists.
+  void copy_out(std::span<const int> vertices, bool with_border) {
+    make_room_for(vertices);
+    for (const int vertex : vertices) give_number(vertex);
+    for (const int vertex : vertices) {
+      for (const int neighbour : graph_.neighbours(vertex)) {
+        if (number_[neighbour] >= 0) {
+          part_.adjncy.push_back(number_[neighbour]);
+        } else if (with_border) {
+          part_.adjncy.push_back(give_number(neighbour));
+        }
+      }
+      part_.end_list();
+      part_.weight.push_back(graph_.weight[vertex]);
+    }
+    while (part_.xadj.size() <= original_.size()) part_.end_list();
+    for (const int vertex : original_) number_[vertex] = -1;
+  }
+
+  void make_room_for(std::span<const int> vertices) {
+    std::size_t entries = 0;
+    for (const int vertex : vertices) entries += graph_.degree(vertex);
+    for (array<int>* const list : {&original_, &part_.weight, &part_.xadj, &part_.adjncy}) {
+      list->clear();
+      list->reserve(list == &part_.adjncy ? entries : vertices.size() + 1);
+    }
+    part_.end_list();
+  }
+
+  const graph_view graph_;
+  array<int> number_;    ///< Of each vertex in the part that is being copied, else -1.
+  array<int> original_;  ///< The vertex that has each number.
+  graph_lists part_;
+  array<int> sides_, order_;
+};
+
+/// The nodes that wait for a thread, the largest first. A thread waits here only while another one
+/// is at work on a node, so the threads need not run at the same time.
+class open_nodes {
+ public:
+  void add(dissection_node& node) {
+    const std::lock_guard lock(mutex_);
+    heap_.push_back(&node);
+    std::ranges::push_heap(heap_, {}, size_of);
+    changed_.notify_one();
+  }
+
+  /// Null when all work is done. Whoever gets a node calls `finish` after it.
+  dissection_node* take() {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [&] { return !heap_.empty() || at_work_ == 0; });
+    if (heap_.empty()) return nullptr;
+    std::ranges::pop_heap(heap_, {}, size_of);
+    dissection_node* const node = heap_.back();
+    heap_.pop_back();
+    ++at_work_;
+    return node;
+  }
+
+  void finish() {
+    const std::lock_guard lock(mutex_);
+    if (--at_work_ == 0) changed_.notify_all();
+  }
+
+ private:
+  static int size_of(const dissection_node* node) { return node->positions.count; }
+
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  array<dissection_node*> heap_;
+  int at_work_ = 0;
+};
+
+class dissection_team {
+ public:
+  dissection_team(const graph_view& graph, const bisection_options& options, dissection& tree)
+      : graph_(graph), options_(options), tree_(tree) {}
+
+  void run() {
+    for (dissection_node& root : tree_.roots) open_.add(root);
+    const int threads = std::min(zeb_serv_get_max_threads(), graph_.n / largest_private_part);
+    if (threads > 1) {
+      core::run_sections(threads, [&](int, int) { work(); });
+    } else {
+      work();
+    }
+    relay_.pass_on();
+  }
+
+ private:
+  /// Up to this size a part stays with the thread that cut it off, and in its cache.
+  static constexpr int largest_private_part = 500;
+
+  void work() {
+    owned<part_worker> worker;
+    while (dissection_node* const node = open_.take()) {
+      relay_.guard([&] {
+        if (!worker) worker = make_owned<part_worker>(graph_);
+        order(*node, *worker);
+      });
+      open_.finish();
+    }
+  }
+
+  void order(dissection_node& node, part_worker& worker) {
+    const share positions = node.positions;
+    const std::span<int> vertices(tree_.vertex.data() + positions.first, positions.count);
+    if (positions.count <= largest_leaf && !node.must_be_cut) {
+      return worker.order_by_minimum_degree(vertices);
+    }
+    const auto [first, second] = worker.bisect(vertices, options_);
+    node.first = make_owned<dissection_node>(dissection_node{{positions.first, first}});
+    node.second = make_owned<dissection_node>(dissection_node{{positions.first + first, second}});
+    for (dissection_node* const part : {node.first.get(), node.second.get()}) {
+      if (part->positions.count > largest_private_part) {
+        open_.add(*part);
+      } else {
+        order(*part, worker);
+      }
+    }
+  }
+
+  const graph_view& graph_;
+  const bisection_options& options_;
+  dissection& tree_;
+  open_nodes open_;
+  refusal_relay relay_;
+};
+
+}  // namespace
+
+void dissect(const graph_view& graph, const bisection_options& options, dissection& tree) {
+  dissection_team(graph, options, tree).run();
+}
+
+void order_by_minimum_degree(const graph_view& graph, std::span<int> vertices) {
+  part_worker(graph).order_by_minimum_degree(vertices);
+}
+
+}  // namespace zeb::direct_solver
