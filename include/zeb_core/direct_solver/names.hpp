@@ -21,11 +21,21 @@
 
 namespace zeb::direct_solver {
 
+/// The address of another library's function would have the loader bind it at once, and not on its
+/// first call. The address of `call` does not.
+template <auto function>
+struct lazily_bound;
+
+template <class Result, class... Parameters, Result (*function)(Parameters...) noexcept>
+struct lazily_bound<function> {
+  static Result call(Parameters... arguments) noexcept { return function(arguments...); }
+};
+
 /// The member for T in such a list of four or, for either field, of two precisions. It serves the
 /// families whose arguments do not show the element type.
 template <class T, auto... members>
 inline constexpr auto member_for =
     std::get<(2 * is_complex<T> + std::is_same_v<real_t<T>, float>) % sizeof...(members)>(
-        std::tuple{members...});
+        std::tuple{&lazily_bound<members>::call...});
 
 }  // namespace zeb::direct_solver
