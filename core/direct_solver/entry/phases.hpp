@@ -6,6 +6,7 @@
 /// std::bad_alloc, which the entry turns into ZEB_KIV_NO_MEMORY.
 #pragma once
 
+#include "core/direct_solver/entry/input.hpp"
 #include "core/direct_solver/entry/settings.hpp"
 #include "zeb_core/direct_solver/records.hpp"
 
@@ -23,6 +24,8 @@ struct call_plan {
 
   factor_settings factoring = {};  ///< Read only if the phase factorizes,
   solve_settings solving = {};     ///< and only if it solves.
+  /// Entry 50 is not 0. Even a call that does not solve then makes a factor for such a solve.
+  bool names_solve_path = false;
 
   /// A diagonal matrix is tried on its own route first, and takes `factor_by` if an entry does not
   /// allow that. Either way the factorization leaves in `factor_by` the route that it took.
@@ -48,6 +51,10 @@ struct solver_call : call_plan {
   /// The values in the order of the clean copy. They are gathered once in a call, if at all.
   const T* values();
 };
+
+/// Matches, orders and analyses. The state is new, and holds the type and the settings.
+template <class T>
+int analysis_phase(solver_call<T>& call, const callers_pattern& given);
 
 /// Factorizes. It leaves the three counts of pivots in the private parameters; the entry copies
 /// them to the factor and the caller, and sets the factor's route, which is none until then.

@@ -28,7 +28,17 @@ struct solve_settings {
 
 /// Each is empty if an entry is out of range or contradicts another.
 std::optional<analysis_settings> read_analysis_settings(const int* parameters, int type);
-std::optional<factor_settings> read_factor_settings(const int* parameters);
+/// The analysis alone reads only the path.
+std::optional<factor_settings> read_factor_settings(const int* parameters, int phase);
 std::optional<solve_settings> read_solve_settings(const int* parameters);
+
+struct call_plan;
+
+/// Fill the private parameters, the control array and the scalars of the context for one phase.
+void publish_for_analysis(const call_plan& call, solver_state_base& state, context_base& context);
+void publish_for_factorization(const call_plan& call, solver_state_base& state,
+                               context_base& context);
+void publish_for_solve(const call_plan& call, const factor_status& factor, solver_state_base& state,
+                       context_base& context);
 
 }  // namespace zeb::direct_solver
