@@ -205,9 +205,9 @@ class pattern_builder {
   void merge(int row, int* out) const {
     const std::span<const int> column = neighbours_of(row), entries = entries_of(row);
     const auto column_middle = std::ranges::lower_bound(column, vertex_of(row));
-    const auto diagonal = std::ranges::equal_range(entries, vertex_of(row));
-    out = std::set_union(column.begin(), column_middle, entries.begin(), diagonal.begin(), out);
-    std::set_union(column_middle, column.end(), diagonal.end(), entries.end(), out);
+    const auto diagonal = std::equal_range(entries.begin(), entries.end(), vertex_of(row));
+    out = std::set_union(column.begin(), column_middle, entries.begin(), diagonal.first, out);
+    std::set_union(column_middle, column.end(), diagonal.second, entries.end(), out);
   }
 
   graph_context& context_;

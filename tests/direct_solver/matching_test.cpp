@@ -1,0 +1,247 @@
+/// What the analysis does before it orders, and what the ordering then has to respect.
+
+#include <map>
+
+#include "tests/direct_solver/graphs.hpp"
+#include "tests/direct_solver/solver.hpp"
+#include "tests/support/core_watch.hpp"
+#include "tests/support/test.hpp"
+
+namespace zeb::test {
+namespace {
+
+const solver_settings matched = {{ZEB_KIV_MATCHING, 1}};
+
+/// The non-zero values of entry(row, column).
+template <class T = double, class Entry>
+csr_matrix<T> matrix_where(int n, Entry entry) {
+  csr_matrix<T> a{n, n, 1};
+  for (int i = 0; i < n; ++i) {
+    for (int j = 0; j < n; ++j) {
+      if (const double value = entry(i, j); value != 0) a.append(j, static_cast<T>(value));
+    }
+    a.end_row();
+  }
+  return a;
+}
+
+/// About this share of the places, with magnitudes from 10^-4 to 10^4.
+csr_matrix<> wild_matrix(int n, double density, int seed, bool symmetric = false) {
+  return matrix_where(n, [&](int i, int j) {
+    if (symmetric && i > j) std::swap(i, j);
+    random_numbers numbers((seed * 1009 + i) * 1013 + j);
+    numbers();
+    return numbers() < 2 * density - 1 ? std::copysign(std::pow(10, 4 * numbers()), numbers()) : 0;
+  });
+}
+
+template <class T>
+double entry_of(const csr_matrix<T>& a, int row, int column) {
+  double found = 0;
+  a.for_each_in_row(row, [&](int j, T value) { found += j == column ? value : 0; });
+  return found;
+}
+
+template <class T>
+double scaled_entry(const solver<T>& analysed, const csr_matrix<T>& a, int row, int column) {
+  const auto& scale = analysed.state().scale;
+  return std::abs(scale[a.rows + row] * entry_of(a, row, column) * scale[column]);
+}
+
+template <class T>
+double largest_scaled_in_row(const solver<T>& analysed, const csr_matrix<T>& a, int row) {
+  double largest = 0;
+  a.for_each_in_row(
+      row, [&](int j, T) { largest = std::max(largest, scaled_entry(analysed, a, row, j)); });
+  return largest;
+}
+
+/// A scaling that makes the matched entries 1 and no other larger proves the matching the best.
+template <class T>
+void expect_unit_diagonal(const solver<T>& analysed, const csr_matrix<T>& a) {
+  std::set<int> rows;
+  for (int column = 0; column < a.rows; ++column) {
+    const int row = analysed.state().match_perm[column] - 1;
+    rows.insert(row);
+    EXPECT_NEAR(scaled_entry(analysed, a, row, column), 1, 4000 * epsilon<T>);
+    EXPECT_NEAR(largest_scaled_in_row(analysed, a, row), 1, 4000 * epsilon<T>);
+  }
+  EXPECT_EQ(std::ssize(rows), a.rows);
+}
+
+double product_of(const csr_matrix<>& a, const std::vector<int>& rows) {
+  double product = 1;
+  for (int column = 0; column < a.rows; ++column) product *= entry_of(a, rows[column], column);
+  return std::abs(product);
+}
+
+TEST(matching, has_the_largest_product_of_all_permutations) {
+  std::map<int, int> outcomes;
+  for (int seed = 0; seed < 150; ++seed) {
+    SCOPED_TRACE(describe("seed", seed));
+    const csr_matrix<> a = wild_matrix(1 + seed % 6, 0.55, seed);
+    if (a.entries() == 0) continue;
+    std::vector<int> rows(a.rows);
+    std::iota(rows.begin(), rows.end(), 0);
+    double best = 0;
+    do best = std::max(best, product_of(a, rows));
+    while (std::ranges::next_permutation(rows).found);
+
+    solver<double> s(11, a, matched);
+    const int error = s.run(11);
+    ++outcomes[error];
+    ASSERT_EQ(error, best > 0 ? 0 : ZEB_KIV_SINGULAR_PATTERN);
+    if (error != 0) continue;
+    const array<int>& found = s.state().match_perm;
+    EXPECT_NEAR(product_of(a, plus({found.begin(), found.end()}, -1)) / best, 1, 1e-12);
+    expect_unit_diagonal(s, a);
+  }
+  EXPECT_GT(std::min(outcomes[0], outcomes[ZEB_KIV_SINGULAR_PATTERN]), 15);
+}
+
+TEST(matching, finds_long_paths_and_breaks_ties) {
+  const csr_matrix<> wild = wild_matrix(300, 0.04, 1);
+  csr_matrix<> ones = wild;
+  std::ranges::fill(ones.a, 1);
+  for (const csr_matrix<>& a : {wild, ones}) {
+    solver<double> s(11, a, matched);
+    ASSERT_EQ(s.run(11), 0);
+    expect_unit_diagonal(s, a);
+  }
+}
+
+TEST(matching, shuffled_rows_get_the_fill_of_the_dominant_grid) {
+  const csr_matrix<> a = grid_matrix({.nx = 30, .ny = 30, .convection = 2}, 1);
+  csr_matrix<> shuffled{a.rows, a.columns, 1};
+  for (const int row : shuffled_indices(a.rows, 1)) {
+    a.for_each_in_row(row, [&](int column, double value) { shuffled.append(column, value); });
+    shuffled.end_row();
+  }
+  solver<double> plain(11, a), mended(11, shuffled, matched);
+  ASSERT_EQ(plain.run(11), 0);
+  ASSERT_EQ(mended.run(11), 0);
+  EXPECT_EQ(mended.report().factor_entries, plain.report().factor_entries);
+}
+
+TEST(matching, stored_zeros_are_no_entries_and_what_is_not_finite_is_one) {
+  solver<double> s(11, matrix_where(2, [](int, int) { return 1; }), matched);
+  s.a.a = {0, 1, 0, 1};
+  EXPECT_EQ(s.run(11), ZEB_KIV_SINGULAR_PATTERN);
+  s.a.a = {INFINITY, 2, NAN, 1};
+  ASSERT_EQ(s.run(11), 0);
+  EXPECT_EQ(s.state().match_perm[0], 2);
+  for (const double factor : s.state().scale) EXPECT_TRUE(std::isnormal(factor));
+}
+
+TEST(matching, factors_fit_single_precision) {
+  const auto a = matrix_where<float>(3, [](int i, int j) {
+    return j != (i + 1) % 3 ? 0 : i == 0 ? 1e-42 : 1e-30;
+  });
+  solver<float> s(11, a, matched);
+  ASSERT_EQ(s.run(11), 0);
+  expect_unit_diagonal(s, a);
+}
+
+TEST(matching, marked_rows_stay_in_place_unscaled_and_come_last) {
+  const std::vector<int> marked = {3, 17, 30};
+  for (const int type : {11, -2}) {
+    const csr_matrix<> a = wild_matrix(40, 0.3, 2, type == -2);
+    solver<double> s(type, a, {{ZEB_KIV_MATCHING, 1}, {ZEB_KIV_SCHUR, 1}});
+    ASSERT_EQ(s.mark(marked).run(11), 0);
+    for (int k = 0; k < 3; ++k) {
+      EXPECT_EQ(s.state().match_perm[marked[k]], marked[k] + 1);
+      EXPECT_EQ(s.state().scale[marked[k]], 1);
+      EXPECT_EQ(s.state().scale[40 + marked[k]], 1);
+      EXPECT_EQ(s.state().perm[37 + k], marked[k] + 1);
+    }
+  }
+}
+
+bool share_a_supernode(const solver<double>& analysed, int i, int j) {
+  const auto& state = analysed.state();
+  return state.column_super[state.iperm[i] - 1] == state.column_super[state.iperm[j] - 1];
+}
+
+TEST(symmetric_matching, scales_both_sides_alike_and_moves_no_row) {
+  const csr_matrix<> a = wild_matrix(200, 0.05, 3, true);
+  solver<double> s(-2, a, matched);
+  ASSERT_EQ(s.run(11), 0);
+  for (int row = 0; row < a.rows; ++row) {
+    EXPECT_EQ(s.state().match_perm[row], row + 1);
+    EXPECT_EQ(s.state().scale[row], s.state().scale[a.rows + row]);
+    EXPECT_NEAR(largest_scaled_in_row(s, a, row), 1, 1e-12);
+  }
+}
+
+TEST(symmetric_matching, a_constraint_shares_the_supernode_of_its_unknown) {
+  // Row 400 + k has nothing but an entry in column 3 k of a grid.
+  const csr_matrix<> plane = grid_matrix({20, 20});
+  const csr_matrix<> a = matrix_where(500, [&](int i, int j) {
+    return std::max(i, j) < 400 ? entry_of(plane, i, j)
+                                : std::min(i, j) == 3 * (std::max(i, j) - 400);
+  });
+  solver<double> s(-2, a, {{ZEB_KIV_MATCHING, 1}, {ZEB_KIV_PANEL_WIDTH, 1}});
+  ASSERT_EQ(s.run(11), 0);
+  for (int k = 0; k < 100; ++k) EXPECT_TRUE(share_a_supernode(s, 3 * k, 400 + k)) << k;
+}
+
+TEST(symmetric_matching, an_odd_cycle_leaves_its_largest_diagonal_alone) {
+  for (int alone = 0; alone < 5; ++alone) {
+    const csr_matrix<> ring = matrix_where(5, [&](int i, int j) {
+      return i == j ? (i == alone ? 0.05 : 0.01) : (i + 1) % 5 == j || (j + 1) % 5 == i;
+    });
+    solver<double> s(-2, ring, {{ZEB_KIV_MATCHING, 1}, {ZEB_KIV_PANEL_WIDTH, 1}});
+    ASSERT_EQ(s.run(11), 0);
+    EXPECT_EQ(s.state().nsuper, 3);
+    for (const int k : {1, 3})
+      EXPECT_TRUE(share_a_supernode(s, (alone + k) % 5, (alone + k + 1) % 5));
+  }
+}
+
+TEST(symmetric_matching, rows_with_a_fair_diagonal_are_not_paired) {
+  for (const double diagonal : {0.09, 0.11}) {
+    solver<double> s(-2, matrix_where(2, [&](int i, int j) { return i == j ? diagonal : 1; }),
+                     {{ZEB_KIV_MATCHING, 1}, {ZEB_KIV_PANEL_WIDTH, 1}});
+    ASSERT_EQ(s.run(11), 0);
+    EXPECT_EQ(s.state().nsuper, diagonal < 0.1 ? 1 : 2);
+  }
+}
+
+TEST(equilibration, brings_every_row_near_one_by_powers_of_two) {
+  csr_matrix<> a = wild_matrix(120, 0.02, 4, true);
+  for (double& value : a.a) value = std::pow(value, 25);
+  solver<double> s(-2, a);
+  ASSERT_EQ(s.run(11), 0);
+  for (int row = 0; row < a.rows; ++row) {
+    const double factor = s.state().scale[row], largest = largest_scaled_in_row(s, a, row);
+    EXPECT_EQ(factor, std::ldexp(1, std::ilogb(factor)));
+    EXPECT_EQ(factor, s.state().scale[a.rows + row]);
+    const bool is_empty = a.ia[row] == a.ia[row + 1];
+    EXPECT_TRUE(is_empty ? factor == 1 : largest >= 0.5 && largest < 4) << describe(row, largest);
+  }
+}
+
+TEST(analysis_ordering, a_dense_row_comes_last_and_adds_only_itself) {
+  const csr_matrix<> plane = grid_matrix({30, 30}, 1);
+  const csr_matrix<> bordered = matrix_where(
+      901, [&](int i, int j) { return i == 0 || j == 0 ? 1 : entry_of(plane, i - 1, j - 1); });
+  solver<double> without(2, plane), with(2, bordered);
+  ASSERT_EQ(without.run(11), 0);
+  ASSERT_EQ(with.run(11), 0);
+  EXPECT_EQ(with.state().perm.back(), 1);
+  EXPECT_LT(with.report().factor_entries, 1.15 * without.report().factor_entries + 901);
+}
+
+TEST(matching, refused_memory_is_reported) {
+  for (const int type : {11, -2}) {
+    const csr_matrix<> a = wild_matrix(20, 0.4, 5, type == -2);
+    const thread_override one_thread(1);
+    refusing_each_request([&](const core_watch& watch) {
+      const int error = solver<double>(type, a, matched).run(11);
+      EXPECT_EQ(error, watch.has_refused() ? ZEB_KIV_NO_MEMORY : 0);
+    });
+  }
+}
+
+}  // namespace
+}  // namespace zeb::test
