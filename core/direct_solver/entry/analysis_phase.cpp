@@ -105,9 +105,9 @@ class pattern_analysis {
   void count_columns() {
     context_.column_count = array<int>(state_.n, 0);
     if (!is_for_context() && !is_limited(call_.threads)) return count_on_all_cores();
-    const auto count =
-        state_.settings.single ? zeb_kiv_sp_kiv_nnz_count_omp : zeb_kiv_kiv_nnz_count_omp;
-    if (count(&context_) != 0) throw std::bad_alloc();
+    const int error = state_.settings.single ? zeb_kiv_sp_kiv_nnz_count_omp(&context_)
+                                             : zeb_kiv_kiv_nnz_count_omp(&context_);
+    if (error != 0) throw std::bad_alloc();
   }
 
   void build_factor(std::span<const int> partner, std::size_t element_bytes) {
@@ -163,9 +163,9 @@ class pattern_analysis {
     c.col_rows = c.obtain<int>(c.entry_count);
     c.part_ranges = c.obtain<int>(2);
     c.part_offsets = c.obtain<int>(2);
-    const auto create = state_.settings.single ? zeb_kiv_sp_kiv_create_pattern_for_metis_omp
-                                               : zeb_kiv_kiv_create_pattern_for_metis_omp;
-    if (create(&c) != 0) throw std::bad_alloc();
+    const int error = state_.settings.single ? zeb_kiv_sp_kiv_create_pattern_for_metis_omp(&c)
+                                             : zeb_kiv_kiv_create_pattern_for_metis_omp(&c);
+    if (error != 0) throw std::bad_alloc();
   }
 
   /// Empty without marks. A marked row is a variable block of its own.

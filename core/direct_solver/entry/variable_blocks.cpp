@@ -97,9 +97,9 @@ void convert_to_variable_blocks(solver_call<T>& call) {
 
 void create_variable_blocks(const int* marks, solver_state_base& state, context_base& context) {
   if (marks != nullptr) context.node_flags = shifted(marks, state.nrows, 0);
-  const auto create =
-      state.settings.single ? zeb_kiv_sp_kiv_create_vbsr_omp : zeb_kiv_kiv_create_vbsr_omp;
-  if (create(&context) != 0) throw std::bad_alloc();
+  const int error = state.settings.single ? zeb_kiv_sp_kiv_create_vbsr_omp(&context)
+                                          : zeb_kiv_kiv_create_vbsr_omp(&context);
+  if (error != 0) throw std::bad_alloc();
   if (context.unsymmetric == 0) list_upper_blocks(context);
 
   const int n = state.n = context.n;
