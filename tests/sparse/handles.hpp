@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "tests/support/model.hpp"
+#include "tests/support/sparse_handle.hpp"
 #include "tests/support/test.hpp"
 #include "zeb/sparse.hpp"
 #include "zeb_core/sparse/records.hpp"
@@ -18,21 +19,6 @@ using zeb::sparse::sparse_format;
 
 constexpr int operations[] = {ZEB_SPARSE_PLAIN, ZEB_SPARSE_TRANSPOSED,
                               ZEB_SPARSE_CONJUGATE_TRANSPOSED};
-
-/// Owns a handle; `out()` is the address for an entry that makes one.
-class handle {
- public:
-  handle() = default;
-  handle(handle&& other) noexcept : a_(std::exchange(other.a_, nullptr)) {}
-  ~handle() { zeb_sparse_destroy_i4(a_); }
-
-  operator sparse_matrix_handle*() const { return a_; }
-  sparse_matrix_handle* operator->() const { return a_; }
-  sparse_matrix_handle** out() { return &a_; }
-
- private:
-  sparse_matrix_handle* a_ = nullptr;
-};
 
 /// Where the rows lie: one after the other behind one array of pointers, or behind two arrays with
 /// gaps that must not be read, in their order or the last row first.

@@ -104,6 +104,27 @@ csr_matrix<T> stencil(int side, int base = 0) {
   return grid_matrix<T>({side, side, side, true, -1}, base);
 }
 
+/// From the even points of a cube to all its points; a point between two takes half of each.
+template <class T = double>
+csr_matrix<T> trilinear_interpolation(int side) {
+  const int coarse = (side + 1) / 2;
+  const auto last_parent = [=](int x) { return std::min((x + 1) / 2, coarse - 1); };
+  csr_matrix<T> result{side * side * side, coarse * coarse * coarse};
+  for (int point = 0; point < result.rows; ++point) {
+    const int x = point % side, y = point / side % side, z = point / side / side;
+    const T weight = number<T>(1.0 / (1 << (x % 2 + y % 2 + z % 2)));
+    for (int k = z / 2; k <= last_parent(z); ++k) {
+      for (int j = y / 2; j <= last_parent(y); ++j) {
+        for (int i = x / 2; i <= last_parent(x); ++i) {
+          result.append((k * coarse + j) * coarse + i, weight);
+        }
+      }
+    }
+    result.end_row();
+  }
+  return result;
+}
+
 /// Row i has up to length_of(i) entries in random columns, none of them twice.
 template <class T = double, class Length>
 csr_matrix<T> random_rows_of(int rows, int columns, Length length_of, int seed = 1, int base = 0) {
