@@ -1,7 +1,9 @@
 #include <oneapi/tbb/scalable_allocator.h>
+#include <sys/mman.h>
 
 #include <algorithm>
 #include <cstdlib>
+#include <memory>
 
 #include "zeb_core/serv.hpp"
 
@@ -29,8 +31,20 @@ void heap_free(void* block) { scalable_aligned_free(block); }
 
 #endif
 
+/// For the huge pages that lie wholly inside a block. Touching a fresh array through small pages
+/// took longer than most passes of a sparse analysis take to fill it.
+void ask_for_huge_pages(void* block, size_t bytes) {
+  constexpr size_t huge_page = 2 << 20;
+  if (std::align(huge_page, huge_page, block, bytes) != nullptr) {
+    madvise(block, bytes / huge_page * huge_page, MADV_HUGEPAGE);
+  }
+}
+
 void* allocate(size_t bytes, int alignment) {
-  return heap_allocate(std::max<size_t>(bytes, 1), std::max(alignment, default_alignment));
+  void* const block =
+      heap_allocate(std::max<size_t>(bytes, 1), std::max(alignment, default_alignment));
+  if (block != nullptr) ask_for_huge_pages(block, bytes);
+  return block;
 }
 
 }  // namespace

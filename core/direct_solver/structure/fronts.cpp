@@ -16,6 +16,7 @@ front_forest fundamental_fronts(const graph_context& graph, const structure_opti
   };
 
   front_forest forest{{}, array<int>(n), options.marked > 0};
+  forest.fronts.reserve(n);
   for (int column = 0; column < n; ++column) {
     const bool continues = column > 0 && column != first_marked &&
                            graph.tree_parent[column - 1] == column &&
@@ -67,17 +68,17 @@ array<int> merge_children(front_forest& forest, double rows_in_block) {
 
 void drop_merged(front_forest& forest, const array<int>& merged_into) {
   array<int> number(forest.size());
-  array<front> kept;
+  int kept = 0;
   for (int old = 0; old < forest.size(); ++old) {
     if (merged_into[old] != old) continue;
-    number[old] = static_cast<int>(kept.size());
-    kept.push_back(forest.fronts[old]);
+    number[old] = kept;
+    forest.fronts[kept++] = forest.fronts[old];
   }
   for (int old = forest.size() - 1; old >= 0; --old) number[old] = number[merged_into[old]];
 
-  for (front& each : kept) each.parent = each.parent >= 0 ? number[each.parent] : -1;
+  forest.fronts.resize(kept);
+  for (front& each : forest.fronts) each.parent = each.parent >= 0 ? number[each.parent] : -1;
   for (int& old : forest.front_of) old = number[old];
-  forest.fronts = std::move(kept);
 }
 
 }  // namespace
