@@ -1,0 +1,91 @@
+/// The factorizations of a supernode's diagonal block. Pivots are sought inside the block only.
+#pragma once
+
+#include "zeb_core/scalar.hpp"
+
+namespace zeb::core {
+
+enum class factor_method {
+  cholesky,         ///< A = L L'
+  diagonal_pivots,  ///< P A P' = L D L', D diagonal
+  bunch_kaufman,    ///< The same with 2 x 2 blocks in D, whose corners lie in the place of L's zeros
+  row_pivots,       ///< P A = L U
+  complete_pivots,  ///< P A Q = L U
+};
+
+/// The method that the drivers' three words name.
+constexpr factor_method method_of(int has_u, int factor_kind, int diagonal_pivoting) {
+  if (has_u != 0) {
+    return factor_kind == 0 ? factor_method::row_pivots : factor_method::complete_pivots;
+  }
+  if (factor_kind == 0) return factor_method::cholesky;
+  return diagonal_pivoting != 0 ? factor_method::diagonal_pivots : factor_method::bunch_kaufman;
+}
+
+constexpr bool is_lu(factor_method method) {
+  return method == factor_method::row_pivots || method == factor_method::complete_pivots;
+}
+
+/// Signs are those of the real parts; an LU factorization counts none.
+struct pivot_counts {
+  int perturbed = 0, positive = 0, negative = 0;
+};
+
+/// The status of a block with a pivot that is not finite, or is zero and may not be perturbed.
+constexpr int unusable_pivot = -1;
+
+template <class T>
+struct diagonal_block {
+  factor_method method;
+  bool conjugating;  ///< Whether ' conjugates. Cholesky's always does.
+  int order;
+  T* values;  ///< The symmetric methods read and write only the lower triangle.
+  int ld;
+
+  /// Interchanges from 1, which reach the earlier columns of L too. They are valid after a failure
+  /// as well. Cholesky writes neither array, and only LU the second.
+  int* pivots;
+  int* column_pivots;
+
+  /// A pivot below this times the cube root of the precision is replaced by it, with its own sign.
+  real_t<T> pivot_threshold;
+
+  /// Factors the block in place and adds to the counts. Returns 0, `unusable_pivot`, or the column
+  /// (from 1) at which Cholesky meets a pivot that is not positive.
+  int factor(pivot_counts& counts) const;
+
+  T& operator()(int i, int j) const { return *at(values, ld, i, j); }
+  T mirror(T x) const { return conjugating ? conjugate(x) : x; }
+};
+
+/// The inverse of a 2 x 2 block of D, which is given by its lower triangle.
+template <class T>
+class pair_inverse {
+ public:
+  /// The corner, which is the block's large entry, scales it: its determinant could overflow.
+  pair_inverse(T first, T corner, T second, bool conjugating) {
+    const real_t<T> scale = 1 / (std::abs(std::real(corner)) + std::abs(std::imag(corner)));
+    const T lower = corner * scale, upper = conjugating ? conjugate(lower) : lower;
+    scaled_determinant_ = (first * scale) * (second * scale) - lower * upper;
+    const T factor = scale / scaled_determinant_;
+    first_ = second * scale * factor;
+    second_ = first * scale * factor;
+    lower_ = -lower * factor;
+    upper_ = -upper * factor;
+  }
+
+  /// (x y) := (x y) times the inverse.
+  void multiply_row(T& x, T& y) const {
+    const T left = x * first_ + y * lower_;
+    y = x * upper_ + y * second_;
+    x = left;
+  }
+
+  /// The block's determinant times some positive number.
+  T scaled_determinant() const { return scaled_determinant_; }
+
+ private:
+  T first_, second_, lower_, upper_, scaled_determinant_;
+};
+
+}  // namespace zeb::core
