@@ -106,3 +106,11 @@ int zeb_serv_sprintf_s(char* buffer, size_t size, const char* format, ...) noexc
   va_end(values);
   return stored;
 }
+
+int zeb_serv_printf_s(const char* format, ...) noexcept {
+  std::va_list values;
+  va_start(values, format);
+  const int printed = std::vprintf(format, values);
+  va_end(values);
+  return printed;
+}

@@ -28,6 +28,9 @@ ZEB_DECLARE(int zeb_serv_fclose(std::FILE* file))
 ZEB_DECLARE(void zeb_serv_file_format_print(std::FILE* file, const char* format, int count, ...))
 ZEB_DECLARE(void zeb_serv_format_print(int mode, const char* format, int count, ...))
 
+/// Prints to standard output, like printf.
+ZEB_DECLARE(__attribute__((format(printf, 1, 2))) int zeb_serv_printf_s(const char* format, ...))
+
 /// Format into `size` bytes, cut off where they end and always terminated. Return the number of
 /// characters stored.
 ZEB_DECLARE(int zeb_serv_vsnprintf_s(char* buffer, size_t size, const char* format,

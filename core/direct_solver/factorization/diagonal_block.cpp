@@ -13,7 +13,7 @@
 #include "zeb_core/lapack/potrf.hpp"
 #include "zeb_core/pack.hpp"
 
-namespace zeb::core {
+namespace zeb::direct_solver {
 namespace {
 
 /// A diagonal entry stays the pivot while it is at least this share of the largest in its column.
@@ -57,17 +57,17 @@ class elimination {
  public:
   elimination(const diagonal_block<T>& block, pivot_counts& counts) : a(block), counts_(counts) {}
 
-  /// False at an unusable pivot.
-  bool run() {
+  /// Returns the block's status.
+  int run() {
     std::iota(a.pivots, a.pivots + a.order, 1);
     if (is_lu(a.method) && a.column_pivots != nullptr) {
       std::iota(a.column_pivots, a.column_pivots + a.order, 1);
     }
     for (int k = 0, columns = 0; k < a.order; k += columns) {
       columns = is_lu(a.method) ? lu_step(k) : symmetric_step(k);
-      if (columns == 0) return false;
+      if (columns == 0) return unusable_pivot;
     }
-    return true;
+    return 0;
   }
 
  private:
@@ -94,10 +94,10 @@ class elimination {
 
   /// Rows from `first` on of column j := themselves - column k times `factor`.
   template <int bytes>
-  void subtract_column(vector_bytes<bytes>, int first, int j, int k, T factor) const {
+  void subtract_column(core::vector_bytes<bytes>, int first, int j, int k, T factor) const {
     T* const target = &a(0, j);
     const T* const source = &a(0, k);
-    for_each_run<T, bytes>(first, a.order, [&]<class Pack>(int i, int packs, Pack) {
+    core::for_each_run<T, bytes>(first, a.order, [&]<class Pack>(int i, int packs, Pack) {
       for (; packs > 0; --packs, i += Pack::size) {
         (Pack::load(target + i) - Pack::load(source + i) * factor).store(target + i);
       }
@@ -114,7 +114,7 @@ class elimination {
       bring_to_diagonal(k, pivot.row, pivot.column);
     }
     if (!settle_pivot(a(k, k))) return 0;
-    with_widest_vectors([&](auto bytes) {
+    core::with_widest_vectors([&](auto bytes) {
       const T reciprocal = T{1} / a(k, k);
       for (int i = k + 1; i < a.order; ++i) a(i, k) *= reciprocal;
       for (int j = k + 1; j < a.order; ++j) subtract_column(bytes, k + 1, j, k, a(k, j));
@@ -178,7 +178,7 @@ class elimination {
     drop_imaginary_part(k);
     if (!settle_pivot(a(k, k))) return 0;
     count_sign(a(k, k), 1);
-    with_widest_vectors([&](auto bytes) {
+    core::with_widest_vectors([&](auto bytes) {
       const T reciprocal = T{1} / a(k, k);
       for (int j = k + 1; j < a.order; ++j) {
         const T multiplier = a(j, k) * reciprocal;
@@ -202,7 +202,7 @@ class elimination {
     } else {
       count_sign(a(k, k) + a(k + 1, k + 1), 2);
     }
-    with_widest_vectors([&](auto bytes) {
+    core::with_widest_vectors([&](auto bytes) {
       for (int j = k + 2; j < a.order; ++j) {
         T multipliers[2] = {a(j, k), a(j, k + 1)};
         inverse.multiply_row(multipliers[0], multipliers[1]);
@@ -223,7 +223,7 @@ class elimination {
 template <class T>
 int factor_by_cholesky(const diagonal_block<T>& a, pivot_counts& counts) {
   int failing_column = 0;
-  potrf_local('L', a.order, a.values, a.ld, &failing_column, 1, -1);
+  core::potrf_local('L', a.order, a.values, a.ld, &failing_column, 1, -1);
   for (int k = 0; k < (failing_column != 0 ? failing_column : a.order); ++k) {
     if (!is_finite(a(k, k))) return unusable_pivot;
   }
@@ -231,12 +231,18 @@ int factor_by_cholesky(const diagonal_block<T>& a, pivot_counts& counts) {
   return failing_column;
 }
 
+thread_local bool block_has_failed = false;
+
 }  // namespace
+
+bool take_block_failure() { return std::exchange(block_has_failed, false); }
 
 template <class T>
 int diagonal_block<T>::factor(pivot_counts& counts) const {
-  if (method == factor_method::cholesky) return factor_by_cholesky(*this, counts);
-  return elimination<T>(*this, counts).run() ? 0 : unusable_pivot;
+  const int status = method == factor_method::cholesky ? factor_by_cholesky(*this, counts)
+                                                       : elimination<T>(*this, counts).run();
+  if (status != 0) block_has_failed = true;
+  return status;
 }
 
 template struct diagonal_block<float>;
@@ -244,4 +250,4 @@ template struct diagonal_block<double>;
 template struct diagonal_block<zeb_complex_float>;
 template struct diagonal_block<zeb_complex_double>;
 
-}  // namespace zeb::core
+}  // namespace zeb::direct_solver

@@ -1,15 +1,17 @@
 /// The factorizations of a supernode's diagonal block. Pivots are sought inside the block only.
 #pragma once
 
-#include "zeb_core/scalar.hpp"
+#include <cmath>
 
-namespace zeb::core {
+#include "zeb_core/direct_solver/factor_kernels.hpp"
+
+namespace zeb::direct_solver {
 
 enum class factor_method {
   cholesky,         ///< A = L L'
   diagonal_pivots,  ///< P A P' = L D L', D diagonal
-  bunch_kaufman,    ///< The same with 2 x 2 blocks in D, whose corners lie in the place of L's zeros
-  row_pivots,       ///< P A = L U
+  bunch_kaufman,  ///< The same with 2 x 2 blocks in D, whose corners lie in the place of L's zeros
+  row_pivots,     ///< P A = L U
   complete_pivots,  ///< P A Q = L U
 };
 
@@ -26,13 +28,12 @@ constexpr bool is_lu(factor_method method) {
   return method == factor_method::row_pivots || method == factor_method::complete_pivots;
 }
 
-/// Signs are those of the real parts; an LU factorization counts none.
-struct pivot_counts {
-  int perturbed = 0, positive = 0, negative = 0;
-};
-
 /// The status of a block with a pivot that is not finite, or is zero and may not be perturbed.
 constexpr int unusable_pivot = -1;
+
+/// Whether a block has failed on this thread since the last call. The serial drivers answer -1 both
+/// for that and for a stop request.
+bool take_block_failure();
 
 template <class T>
 struct diagonal_block {
@@ -88,4 +89,4 @@ class pair_inverse {
   T first_, second_, lower_, upper_, scaled_determinant_;
 };
 
-}  // namespace zeb::core
+}  // namespace zeb::direct_solver

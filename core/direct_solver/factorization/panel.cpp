@@ -10,7 +10,7 @@
 #include "zeb_core/simd.hpp"
 #include "zeb_core/split.hpp"
 
-namespace zeb::core {
+namespace zeb::direct_solver {
 namespace {
 
 /// So many rows pass through interchanges, solve and division together, in the second cache.
@@ -27,14 +27,24 @@ struct panel_rows {
   void interchange_columns(int width, const int* pivots) const {
     for (int k = 0; k < width; ++k) {
       if (pivots[k] < 0) ++k;  // Of a pair only the second column has moved.
-      const int other = std::abs(pivots[k]) - 1;
-      if (other != k) std::swap_ranges(column(k), column(k) + count, column(other));
+      swap_columns(k, std::abs(pivots[k]) - 1);
     }
+  }
+
+  void undo_interchanges(int width, const int* pivots) const {
+    for (int k = width - 1; k >= 0; k -= pivots[k] < 0 ? 2 : 1) {
+      swap_columns(k, std::abs(pivots[k]) - 1);
+    }
+  }
+
+  void swap_columns(int j, int k) const {
+    if (j != k) std::swap_ranges(column(j), column(j) + count, column(k));
   }
 
   /// Multiplies by the inverse of a triangle of the block, from the right.
   void solve(const diagonal_block<T>& block, char uplo, char trans, char diag) const {
-    trsm('R', uplo, trans, diag, count, block.order, T{1}, block.values, block.ld, values, ld);
+    core::trsm('R', uplo, trans, diag, count, block.order, T{1}, block.values, block.ld, values,
+               ld);
   }
 };
 
@@ -65,7 +75,7 @@ class corners_set_aside {
 /// The corners are set aside.
 template <class T>
 void divide_by_d(const diagonal_block<T>& block, panel_rows<T> rows) {
-  with_widest_vectors([&](auto) {
+  core::with_widest_vectors([&](auto) {
     for (int k = 0; k < block.order; ++k) {
       T* const x = rows.column(k);
       if (block.pivots[k] > 0) {
@@ -81,11 +91,9 @@ void divide_by_d(const diagonal_block<T>& block, panel_rows<T> rows) {
   });
 }
 
-/// Turns these rows of A21, and of A12 transposed, into those of the factor.
+/// Turns rows of A21 into those of L21.
 template <class T>
-void solve_rows(const panel<T>& p, share rows) {
-  const diagonal_block<T>& block = p.block;
-  const panel_rows<T> l{block.values + block.order + rows.first, block.ld, rows.count};
+void solve_l_rows(const diagonal_block<T>& block, panel_rows<T> l) {
   if (block.method == factor_method::cholesky) {
     l.solve(block, 'L', adjoint<T>, 'N');
   } else if (is_lu(block.method)) {
@@ -93,14 +101,21 @@ void solve_rows(const panel<T>& p, share rows) {
       l.interchange_columns(block.order, block.column_pivots);
     }
     l.solve(block, 'U', 'N', 'N');
-    const panel_rows<T> u{p.u + rows.first, block.ld - block.order, rows.count};
-    u.interchange_columns(block.order, block.pivots);
-    u.solve(block, 'L', 'T', 'U');
   } else {
     l.interchange_columns(block.order, block.pivots);
     l.solve(block, 'L', block.conjugating ? adjoint<T> : 'T', 'U');
     divide_by_d(block, l);
   }
+}
+
+template <class T>
+void solve_rows(const panel<T>& p, share rows) {
+  const diagonal_block<T>& block = p.block;
+  solve_l_rows<T>(block, {block.values + block.order + rows.first, block.ld, rows.count});
+  if (!is_lu(block.method)) return;
+  const panel_rows<T> u{p.u + rows.first, block.ld - block.order, rows.count};
+  u.interchange_columns(block.order, block.pivots);
+  u.solve(block, 'L', 'T', 'U');
 }
 
 template <class T>
@@ -114,7 +129,7 @@ void solve_rows_below(const panel<T>& p, bool may_go_parallel) {
   };
   const corners_set_aside<T> plain_triangle(p.block);
   const int sections = may_go_parallel ? sections_for(below, 0.5 * below * width * width) : 1;
-  sections == 1 ? solve_share(0, 1) : run_sections(sections, solve_share);
+  sections == 1 ? solve_share(0, 1) : core::run_sections(sections, solve_share);
 }
 
 }  // namespace
@@ -159,9 +174,38 @@ int panel<T>::factor(pivot_counts& counts, bool may_go_parallel) const {
   return status;
 }
 
+// Rows of the identity, treated as rows of A21, get the first half of the inverse as those did.
+template <class T>
+void panel<T>::divide_by_block(T* l_result, T* u_result, T* scratch) const {
+  const int width = block.order, height = block.ld, below = height - width;
+  diagonal_block<T> copy = block;
+  copy.values = scratch;
+  copy.ld = width;
+  for (int j = 0; j < width; ++j) {
+    std::copy_n(&block(0, j), width, &copy(0, j));
+    T* const column = at(l_result, height, 0, j);
+    std::fill_n(column, width, T{0});
+    column[j] = 1;
+    std::copy_n(&block(0, j) + width, below, column + width);
+  }
+  const corners_set_aside<T> plain_triangle(copy);
+  solve_l_rows<T>(copy, {l_result, height, width});
+
+  const panel_rows<T> l{l_result, height, height};
+  const bool is_cholesky = block.method == factor_method::cholesky;
+  l.solve(copy, 'L', 'N', is_cholesky ? 'N' : 'U');
+  if (!is_cholesky) l.undo_interchanges(width, block.pivots);
+  if (!is_lu(block.method)) return;
+
+  std::copy_n(u, offset{below} * width, u_result);
+  const panel_rows<T> u_rows{u_result, below, below};
+  u_rows.solve(copy, 'U', 'T', 'N');
+  u_rows.undo_interchanges(width, block.column_pivots);
+}
+
 #define ZEB_INSTANTIATE(p, T, R)   \
   template struct panel_update<T>; \
   template struct panel<T>;
 ZEB_FOR_ALL_TYPES(ZEB_INSTANTIATE)
 
-}  // namespace zeb::core
+}  // namespace zeb::direct_solver

@@ -5,7 +5,7 @@
 #include "core/direct_solver/factorization/diagonal_block.hpp"
 #include "core/direct_solver/factorization/scattered_product.hpp"
 
-namespace zeb::core {
+namespace zeb::direct_solver {
 
 /// Subtracts from a target what the last `rows` rows of a factored descendant contribute to it.
 template <class T>
@@ -41,6 +41,11 @@ struct panel {
 
   /// Factors the block, then solves the rows below. Returns the block's status.
   int factor(pivot_counts& counts, bool may_go_parallel) const;
+
+  /// Of a factored panel, with A its entries before the factorization: stores inverse(A11) and
+  /// below it A21 inverse(A11) in the shape of the L panel, and for LU inverse(A11) A12 in that of
+  /// the U panel. `scratch` has room for the block.
+  void divide_by_block(T* l_result, T* u_result, T* scratch) const;
 };
 
-}  // namespace zeb::core
+}  // namespace zeb::direct_solver

@@ -10,7 +10,7 @@
 #include "zeb_core/pack.hpp"
 #include "zeb_core/split.hpp"
 
-namespace zeb::core {
+namespace zeb::direct_solver {
 namespace {
 
 /// The most columns of A in one strip: 30 KiB with the widest vectors.
@@ -69,19 +69,21 @@ class product_strip {
     const int below = top_ + vectors * height;
     const bool fetches_ahead = span_.count >= least_depth_to_fetch_ahead;
     const int share_of_a = fetches_ahead ? blocks_for(span_.count, product_.columns) : 0;
-    for_each_group<register_tile<T, bytes>::columns>(0, product_.columns, [&](int j, auto width) {
-      if (product_.lower_only && j >= below) return;
-      if (fetches_ahead) {
-        fetch_next_strip(j * share_of_a, (j + width) * share_of_a);
-        fetch_tile_of_c(j, width);
-      }
-      subtract_tile<width>(j, packed + std::ptrdiff_t{j} * product_.depth + span_.first * width);
-    });
+    core::for_each_group<core::register_tile<T, bytes>::columns>(
+        0, product_.columns, [&](int j, auto width) {
+          if (product_.lower_only && j >= below) return;
+          if (fetches_ahead) {
+            fetch_next_strip(j * share_of_a, (j + width) * share_of_a);
+            fetch_tile_of_c(j, width);
+          }
+          subtract_tile<width>(j,
+                               packed + std::ptrdiff_t{j} * product_.depth + span_.first * width);
+        });
   }
 
  private:
   static constexpr int lanes = bytes / sizeof(real_t<T>);
-  using vector = vector_of<real_t<T>, lanes>;
+  using vector = core::vector_of<real_t<T>, lanes>;
 
   /// A short vector moves up over rows that are done, so that it reads nothing beyond A.
   vector_rows rows_of_vector(int top, int end) const {
@@ -152,7 +154,7 @@ class product_strip {
     }
     if constexpr (is_complex<T>) {
       for_each_vector([&](int v, int j) {
-        sums[v][j] += times_i(by_imaginary[v][j], std::make_integer_sequence<int, lanes>{});
+        sums[v][j] += core::times_i(by_imaginary[v][j], std::make_integer_sequence<int, lanes>{});
       });
     }
     T* columns[width];
@@ -206,10 +208,11 @@ void subtract_strips(const scattered_product<T>& product, share rows, share span
 
 template <class T>
 void pack_right_factor(const scattered_product<T>& product, T* packed) {
-  with_widest_vectors([&](auto bytes) {
-    for_each_group<register_tile<T, bytes>::columns>(0, product.columns, [&](int j, auto width) {
-      pack_group<width>(product, j, packed + std::ptrdiff_t{j} * product.depth);
-    });
+  core::with_widest_vectors([&](auto bytes) {
+    core::for_each_group<core::register_tile<T, bytes>::columns>(
+        0, product.columns, [&](int j, auto width) {
+          pack_group<width>(product, j, packed + std::ptrdiff_t{j} * product.depth);
+        });
   });
 }
 
@@ -217,7 +220,7 @@ template <class T>
 [[gnu::noinline]] void subtract_rows(const scattered_product<T>& product, share rows,
                                      const T* packed) {
   const int spans = blocks_for(product.depth, strip_depth_limit);
-  with_widest_vectors([&](auto bytes) {
+  core::with_widest_vectors([&](auto bytes) {
     for (int index = 0; index < spans; ++index) {
       const share span =
           spans == 1 ? share{0, product.depth} : balanced_share(index, spans, product.depth);
@@ -244,7 +247,8 @@ void subtract_outer_product(const scattered_product<T>& product) {
 int sections_for(int rows, double multiplications) {
   constexpr int least_rows = 48;
   constexpr double least_multiplications = 2.5e5;
-  const double wanted = std::min<double>(rows / least_rows, multiplications / least_multiplications);
+  const double wanted =
+      std::min<double>(rows / least_rows, multiplications / least_multiplications);
   return wanted < 2 ? 1 : static_cast<int>(std::min<double>(wanted, zeb_serv_get_max_threads()));
 }
 
@@ -255,7 +259,7 @@ void scattered_product<T>::subtract(T* buffer, bool may_go_parallel) const {
   pack_right_factor(*this, buffer);
   const int sections = may_go_parallel ? sections_for(rows, 1.0 * rows * columns * depth) : 1;
   if (sections == 1) return subtract_rows(*this, {0, rows}, buffer);
-  run_sections(sections, [&](int index, int count) {
+  core::run_sections(sections, [&](int index, int count) {
     subtract_rows(*this, balanced_share(index, count, rows), buffer);
   });
 }
@@ -265,4 +269,4 @@ template struct scattered_product<double>;
 template struct scattered_product<zeb_complex_float>;
 template struct scattered_product<zeb_complex_double>;
 
-}  // namespace zeb::core
+}  // namespace zeb::direct_solver

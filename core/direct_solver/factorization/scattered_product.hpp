@@ -4,7 +4,7 @@
 
 #include <cstddef>
 
-namespace zeb::core {
+namespace zeb::direct_solver {
 
 /// Where the rows, or the columns, of a product go in its target; counted from 0.
 struct placement {
@@ -50,4 +50,4 @@ struct scattered_product {
 /// Into how many parallel sections to cut a step on so many rows with so many multiplications.
 int sections_for(int rows, double multiplications);
 
-}  // namespace zeb::core
+}  // namespace zeb::direct_solver

@@ -1,0 +1,159 @@
+/// Phase 22: looks at the values, fixes what counts as a small pivot, and runs the route.
+
+#include <cmath>
+#include <limits>
+#include <mutex>
+
+#include "core/direct_solver/entry/factor_routes.hpp"
+#include "core/parallel.hpp"
+#include "zeb_core/define.hpp"
+#include "zeb_core/split.hpp"
+
+namespace zeb::direct_solver {
+namespace {
+
+/// What the entries of the scaled matrix are like.
+template <class T>
+struct value_survey {
+  real_t<T> largest = 0;
+  bool has_nan = false;
+
+  void add(const value_survey& more) {
+    largest = std::max(largest, more.largest);
+    has_nan |= more.has_nan;
+  }
+
+  /// The modulus is costly, and seldom needed.
+  void add(T x) {
+    const real_t<T> bound = std::abs(std::real(x)) + std::abs(std::imag(x));
+    if (bound <= largest) return;
+    has_nan |= std::isnan(bound);
+    largest = std::max(largest, std::abs(x));
+  }
+};
+
+/// Of a diagonal block a symmetric type reads only the upper triangle.
+template <class T>
+void survey_block(const solver_state<T>& state, const T* block, bool is_diagonal,
+                  value_survey<T>& survey) {
+  const int size = state.block_size;
+  const bool upper_only = is_diagonal && !is_unsymmetric(state.type);
+  for (int j = 0; j < size; ++j) {
+    for (int i = 0; i < (upper_only ? j + 1 : size); ++i) {
+      survey.add(*at(state.block_orientation == 0 ? 'N' : 'T', block, size, i, j));
+    }
+  }
+}
+
+template <class T>
+value_survey<T> survey_rows(const solver_state<T>& state, const T* values, share rows) {
+  const matrix_pattern& a = state.pattern;
+  const offset block_values = offset{state.block_size} * state.block_size;
+  value_survey<T> survey;
+  for (int row = rows.first; row < rows.end(); ++row) {
+    for (int entry = a.ia[row] - 1; entry < a.ia[row + 1] - 1; ++entry) {
+      const int column = a.ja[entry] - 1;
+      if (state.block_size > 1) {
+        survey_block(state, values + entry * block_values, column == row, survey);
+      } else if (state.is_scaled()) {
+        survey.add(values[entry] * state.scale[column] * state.scale[state.nrows + row]);
+      } else {
+        survey.add(values[entry]);
+      }
+    }
+  }
+  return survey;
+}
+
+template <class T>
+value_survey<T> survey_values(solver_call<T>& call) {
+  constexpr offset least_values = 50000;
+  const solver_state<T>& state = call.state;
+  const T* const values = call.values();
+  const int rows = static_cast<int>(state.pattern.ia.size()) - 1;
+  const offset count = offset{state.entries()} * state.block_size * state.block_size;
+  const int wanted = static_cast<int>(std::min<offset>(call.threads, count / least_values));
+  if (wanted <= 1) return survey_rows(state, values, {0, rows});
+
+  value_survey<T> whole;
+  std::mutex mutex;
+  core::run_sections(wanted, [&](int index, int sections) {
+    const value_survey<T> part = survey_rows(state, values, balanced_share(index, sections, rows));
+    const std::lock_guard lock(mutex);
+    whole.add(part);
+  });
+  return whole;
+}
+
+/// Checks the values if that is asked for, and sets the state's pivot threshold.
+template <class T>
+int examine_values(solver_call<T>& call) {
+  using R = real_t<T>;
+  solver_state<T>& state = call.state;
+  const bool perturbs = !is_positive_definite(state.type) && !state.settings.row_pivots_only;
+  state.pivot_threshold = 0;
+  if (!perturbs && !call.factoring.check_values) return 0;
+
+  const value_survey<T> survey = survey_values(call);
+  if (survey.has_nan && call.factoring.check_values) return ZEB_KIV_NAN;
+  const int digits = call.factoring.perturbation;
+  const R share = digits == 0 ? std::sqrt(std::numeric_limits<R>::epsilon())
+                              : static_cast<R>(std::pow(10.0, -digits));
+  if (perturbs) state.pivot_threshold = share * (survey.largest > 0 ? survey.largest : 1);
+  return 0;
+}
+
+bool asks_to_stop(int percent) {
+  const int thread = 0;
+  return zeb_serv_progress(&thread, &percent, factorization_stage, sizeof factorization_stage) != 0;
+}
+
+/// For a route that reports no progress itself.
+template <class Route>
+int between_reports(Route route) {
+  if (asks_to_stop(0)) return ZEB_KIV_STOPPED;
+  const int error = route();
+  return error == 0 && asks_to_stop(100) ? ZEB_KIV_STOPPED : error;
+}
+
+template <class T>
+int run_route(solver_call<T>& call, pivot_counts& counts) {
+  switch (call.factor_by) {
+    case factor_route::task_queue:
+      return between_reports([&] { return factor_by_task_queue(call, counts); });
+    case factor_route::many_core:
+      return factor_by_many_core(call, counts);
+    case factor_route::context:
+      return between_reports([&] { return factor_by_context(call, counts); });
+    default:
+      return ZEB_KIV_BAD_SETTINGS;
+  }
+}
+
+/// Only a matrix with real eigenvalues has an inertia.
+void store_counts(solver_state_base& state, const pivot_counts& counts) {
+  const bool has_inertia = !is_unsymmetric(state.type) && state.type != 6;
+  state.params[ZEB_KIV_PERTURBED] = counts.perturbed;
+  state.params[ZEB_KIV_POSITIVE] = has_inertia ? counts.positive : 0;
+  state.params[ZEB_KIV_NEGATIVE] = has_inertia ? counts.negative : 0;
+}
+
+}  // namespace
+
+template <class T>
+int factor_phase(solver_call<T>& call) {
+  solver_state<T>& state = call.state;
+  state.matrix_diagonal.reset();
+  state.factor_diagonal.reset();
+  if (const int error = examine_values(call); error != 0) return error;
+
+  pivot_counts counts;
+  const int error = run_route(call, counts);
+  store_counts(state, counts);
+  return error > 0 && state.has_variable_blocks() ? state.row_block_start[error - 1] : error;
+}
+
+#define ZEB_INSTANTIATE(p, T, R) template int factor_phase(solver_call<T>&);
+ZEB_FOR_ALL_TYPES(ZEB_INSTANTIATE)
+
+}  // namespace zeb::direct_solver

@@ -1,0 +1,61 @@
+/// The kernels of the context drivers for a factor in memory.
+
+#include "core/direct_solver/factorization/engine.hpp"
+#include "core/direct_solver/factorization/inverse.hpp"
+#include "zeb_core/define.hpp"
+
+namespace zeb::direct_solver {
+namespace {
+
+template <class T>
+const solver_state<T>& owner_of(const solver_context<T>& context) {
+  return static_cast<const solver_state<T>&>(*context.owner);
+}
+
+template <class T>
+factorization<T> factorization_of(const solver_context<T>& context) {
+  return factorization_of(owner_of(context), context.vbsr_flag != 0 ? context.vbsr_values.data()
+                                                                    : context.matrix_values);
+}
+
+template <class T>
+void fct_single(zeb_kiv_context* handle, int, int threads, void*, const int*, int first, int last,
+                int, int* counters, int& status) {
+  solver_context<T>& context = context_of<T>(handle);
+  if (context.failure != 0) return;
+  const solver_state<T>& state = owner_of(context);
+  engine_request request{.range = {first, last}, .threads = threads};
+  if (context.schur_pass != 0) {
+    request.is_assembled = true;
+  } else if (state.settings.schur != 0) {
+    request.first_unfactored = state.first_marked_supernode();
+  }
+
+  pivot_counts counts;
+  status = run_factor_engine(state, factorization_of(context), request, counts);
+  context.failure = status == -1 ? ZEB_KIV_BAD_PIVOT : status;
+  counters[0] += counts.perturbed;
+  counters[1] += counts.positive;
+  counters[2] += counts.negative;
+}
+
+template <class T>
+void inverse_single(zeb_kiv_context* handle, int, int threads, void*, const int*, int, int, int,
+                    int*, int& status) {
+  solver_context<T>& context = context_of<T>(handle);
+  if (context.failure != 0) return;
+  status = context.failure = unless_refused(ZEB_KIV_NO_MEMORY, [&] {
+    find_inverse_blocks(owner_of(context), factorization_of(context), threads,
+                        context.inv_block_offsets.data(), context.inv_block_values.data());
+    return 0;
+  });
+}
+
+}  // namespace
+}  // namespace zeb::direct_solver
+
+#define ZEB_EXPORT_FCT_SINGLE(sp, field, T, R) \
+  ZEB_DEFINE(zeb_kiv_##sp##kiv_fct_single##field, 10, zeb::direct_solver::fct_single<T>)
+ZEB_KIV_FOR_ALL_TYPES(ZEB_EXPORT_FCT_SINGLE)
+ZEB_DEFINE(zeb_kiv_kiv_inverse_single_real, 10, zeb::direct_solver::inverse_single<double>)
+ZEB_DEFINE(zeb_kiv_sp_kiv_inverse_single_real, 10, zeb::direct_solver::inverse_single<float>)
