@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "core/direct_solver/entry/factor_routes.hpp"
+#include "core/direct_solver/entry/solve_routes.hpp"
 #include "core/parallel.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/split.hpp"
@@ -146,6 +147,9 @@ int factor_phase(solver_call<T>& call) {
   state.matrix_diagonal.reset();
   state.factor_diagonal.reset();
   if (const int error = examine_values(call); error != 0) return error;
+  if (call.tries_diagonal && factor_diagonal_matrix(call)) return 0;
+  // What the diagonal route may have left there is too short for panels.
+  if (state.is_diagonal) call.factor().factor_values.reset();
 
   pivot_counts counts;
   const int error = run_route(call, counts);
