@@ -1,0 +1,56 @@
+#include <umfpack.h>
+
+#include "bench/peers/direct_solvers.hpp"
+
+namespace zeb::bench {
+namespace {
+
+/// It reads our rows as columns, so it factorizes the transpose and solves with the transpose of that.
+class umfpack_peer : public peer_solver {
+  using index = SuiteSparse_long;
+
+ public:
+  explicit umfpack_peer(const peer_system& system)
+      : n_(system.whole.rows), values_(system.whole.a), index_work_(n_), work_(n_) {
+    for (const int start : system.whole.ia) starts_.push_back(start - 1);
+    for (const int column : system.whole.ja) columns_.push_back(column - 1);
+    const std::vector<index> order(system.order.begin(), system.order.end());
+    umfpack_dl_defaults(control_);
+    control_[UMFPACK_STRATEGY] = UMFPACK_STRATEGY_SYMMETRIC;
+    control_[UMFPACK_IRSTEP] = 0;
+    umfpack_dl_qsymbolic(n_, n_, starts_.data(), columns_.data(), values_.data(), order.data(), &symbolic_, control_, nullptr);
+  }
+
+  ~umfpack_peer() override {
+    umfpack_dl_free_numeric(&numeric_);
+    umfpack_dl_free_symbolic(&symbolic_);
+  }
+
+  void factorize() override {
+    umfpack_dl_free_numeric(&numeric_);
+    umfpack_dl_numeric(starts_.data(), columns_.data(), values_.data(), symbolic_, &numeric_, control_, nullptr);
+  }
+
+  void solve(const double* b, double* x, int nrhs) override {
+    for (int j = 0; j < nrhs; ++j) {
+      umfpack_dl_wsolve(UMFPACK_At, starts_.data(), columns_.data(), values_.data(), x + j * n_, b + j * n_,
+                        numeric_, control_, nullptr, index_work_.data(), work_.data());
+    }
+  }
+
+ private:
+  index n_;
+  std::vector<double> values_;
+  std::vector<index> starts_, columns_, index_work_;
+  std::vector<double> work_;
+  double control_[UMFPACK_CONTROL];
+  void *symbolic_ = nullptr, *numeric_ = nullptr;
+};
+
+}  // namespace
+
+std::unique_ptr<peer_solver> umfpack_solver(const peer_system& system) {
+  return std::make_unique<umfpack_peer>(system);
+}
+
+}  // namespace zeb::bench
