@@ -11,8 +11,8 @@ extern "C" void openblas_set_num_threads(int threads);
 
 namespace zeb::bench {
 
-/// The Laplacian in 2 or 3 dimensions: as it is (types 2 and 4), shifted (-2, -4), damped (6), or with
-/// convection (11, 13).
+/// The Laplacian in 2 or 3 dimensions: as it is (types 2 and 4), shifted (-2, -4), damped (6), or
+/// with convection (11, 13).
 inline test::grid solver_grid(int dimensions, int type) {
   const int side = dimensions == 2 ? 1000 : direct_solver::is_complex_type(type) ? 40 : 60;
   return {.nx = side,
@@ -29,7 +29,8 @@ struct named_solver {
 };
 
 /// The installed peers that serve the type, analysed with the ordering that `ours` has found.
-inline std::vector<named_solver> peers_of(const test::solver<double>& ours, const test::csr_matrix<double>& whole) {
+inline std::vector<named_solver> peers_of(const test::solver<double>& ours,
+                                          const test::csr_matrix<double>& whole) {
   peer_system system{ours.type, whole, {}};
   for (const int column : ours.state().perm) system.order.push_back(column - 1);
   std::vector<named_solver> peers;

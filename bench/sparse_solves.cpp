@@ -8,16 +8,19 @@ namespace {
 
 using direct_solver::supernode_range;
 
-/// The most that the tree allows one column to gain: all entries over the sum of each level's heaviest
-/// node.
+/// The most that the tree allows one column to gain: all entries over the sum of each level's
+/// heaviest node.
 double cap_of(const direct_solver::factor_structure& structure) {
   const direct_solver::factor_layout layout = structure.layout();
-  const auto start_of = [&](int supernode) { return layout.l_start_of(layout.super_start[supernode - 1]); };
+  const auto start_of = [&](int supernode) {
+    return layout.l_start_of(layout.super_start[supernode - 1]);
+  };
   double path = 0;
   for (int level = 0; level < direct_solver::tree_levels_of(structure.parts); ++level) {
     direct_solver::offset heaviest = 0;
     for (int leaf = 0; leaf < structure.parts; leaf += 1 << level) {
-      const supernode_range node = direct_solver::tree_node(structure.ddist.data(), structure.parts, leaf, level);
+      const supernode_range node =
+          direct_solver::tree_node(structure.ddist.data(), structure.parts, leaf, level);
       heaviest = std::max(heaviest, start_of(node.last + 1) - start_of(node.first));
     }
     path += heaviest;
@@ -45,13 +48,17 @@ class factorized_problem {
     };
     const auto error = [&] { return test::backward_error(a_, first_column(x), first_column(b)); };
     solver_.set({{ZEB_KIV_SOLVE_PATH, route}});
-    contest row{.problem = formatted("%s, %d column%s, %s", name_.c_str(), nrhs, nrhs > 1 ? "s" : "", route_name),
+    contest row{.problem = formatted("%s, %d column%s, %s", name_.c_str(), nrhs,
+                                     nrhs > 1 ? "s" : "", route_name),
                 .layer = [&] { solver_.run(ZEB_KIV_SOLVE, b.data(), x.data(), nrhs); },
                 .error = error};
-    if (nrhs == 1) row.remark = [&](double) { return formatted("cap %.1f", cap_of(solver_.state())); };
+    if (nrhs == 1)
+      row.remark = [&](double) { return formatted("cap %.1f", cap_of(solver_.state())); };
     for (const named_solver& other : with_peers ? std::span(peers_) : std::span<named_solver>()) {
       const action work = [&] { other.solver->solve(b.data(), x.data(), nrhs); };
-      row.peers.push_back({.name = other.name, .seconds = [work] { return at_better_thread_count(work); }, .error = error});
+      row.peers.push_back({.name = other.name,
+                           .seconds = [work] { return at_better_thread_count(work); },
+                           .error = error});
     }
     row.layer();
     measure(row);
@@ -63,14 +70,18 @@ class factorized_problem {
     const auto solve_with = [&](int steps) {
       solver_.set({{ZEB_KIV_MOST_STEPS, steps}}).run(ZEB_KIV_SOLVE, b.data(), x.data(), 1);
     };
-    const auto seconds_with = [&](int steps) { return test::best_seconds([&] { solve_with(steps); }, {}, 0, 3); };
+    const auto seconds_with = [&](int steps) {
+      return test::best_seconds([&] { solve_with(steps); }, {}, 0, 3);
+    };
     for (double& value : solver_.a.a) value *= 1.01;
     solver_.set({{ZEB_KIV_SOLVE_PATH, ZEB_KIV_SOLVE_AUTOMATIC}});
     measure({.problem = name_ + ", 1 column, 1 refinement step",
              .layer = [&] { solve_with(1); },
-             .remark = [&](double) {
-               return formatted("a further step costs %.2f solves", (seconds_with(3) - seconds_with(1)) / 2 / seconds_with(0));
-             }});
+             .remark =
+                 [&](double) {
+                   return formatted("a further step costs %.2f solves",
+                                    (seconds_with(3) - seconds_with(1)) / 2 / seconds_with(0));
+                 }});
   }
 
  private:
@@ -98,12 +109,13 @@ void many_columns() {
   problem.measure_solve("context", ZEB_KIV_SOLVE_CONTEXT, 64, false);
 }
 
-const family families[] = {{"solve1/2d/cholesky", one_column<2, 2>},    {"solve1/3d/cholesky", one_column<3, 2>},
-                           {"solve1/2d/ldl", one_column<2, -2>},        {"solve1/3d/ldl", one_column<3, -2>},
-                           {"solve1/2d/lu", one_column<2, 11>},         {"solve1/3d/lu", one_column<3, 11>},
-                           {"solve64/2d/cholesky", many_columns<2, 2>}, {"solve64/3d/cholesky", many_columns<3, 2>},
-                           {"solve64/2d/ldl", many_columns<2, -2>},     {"solve64/3d/ldl", many_columns<3, -2>},
-                           {"solve64/2d/lu", many_columns<2, 11>},      {"solve64/3d/lu", many_columns<3, 11>}};
+const family families[] = {
+    {"solve1/2d/cholesky", one_column<2, 2>},    {"solve1/3d/cholesky", one_column<3, 2>},
+    {"solve1/2d/ldl", one_column<2, -2>},        {"solve1/3d/ldl", one_column<3, -2>},
+    {"solve1/2d/lu", one_column<2, 11>},         {"solve1/3d/lu", one_column<3, 11>},
+    {"solve64/2d/cholesky", many_columns<2, 2>}, {"solve64/3d/cholesky", many_columns<3, 2>},
+    {"solve64/2d/ldl", many_columns<2, -2>},     {"solve64/3d/ldl", many_columns<3, -2>},
+    {"solve64/2d/lu", many_columns<2, 11>},      {"solve64/3d/lu", many_columns<3, 11>}};
 
 }  // namespace
 }  // namespace zeb::bench

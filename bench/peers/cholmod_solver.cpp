@@ -15,9 +15,11 @@ class cholmod_peer : public peer_solver {
 
     // The rows of the upper triangle are the columns of the lower one.
     const auto upper = test::upper_triangle(system.whole);
-    a_ = cholmod_allocate_sparse(upper.rows, upper.rows, upper.entries(), 1, 1, -1, CHOLMOD_REAL, &common_);
+    a_ = cholmod_allocate_sparse(upper.rows, upper.rows, upper.entries(), 1, 1, -1, CHOLMOD_REAL,
+                                 &common_);
     std::ranges::transform(upper.ia, static_cast<int*>(a_->p), [](int start) { return start - 1; });
-    std::ranges::transform(upper.ja, static_cast<int*>(a_->i), [](int column) { return column - 1; });
+    std::ranges::transform(upper.ja, static_cast<int*>(a_->i),
+                           [](int column) { return column - 1; });
     std::ranges::copy(upper.a, static_cast<double*>(a_->x));
     factor_ = cholmod_analyze_p(a_, const_cast<int*>(system.order.data()), nullptr, 0, &common_);
   }
@@ -34,7 +36,8 @@ class cholmod_peer : public peer_solver {
   void solve(const double* b, double* x, int nrhs) override {
     const std::size_t n = a_->nrow, columns = nrhs;
     const auto dense = [&](const double* data) {
-      return cholmod_dense{n, columns, n * columns, n, const_cast<double*>(data), nullptr, CHOLMOD_REAL, CHOLMOD_DOUBLE};
+      return cholmod_dense{n,       columns,      n * columns,   n, const_cast<double*>(data),
+                           nullptr, CHOLMOD_REAL, CHOLMOD_DOUBLE};
     };
     // A result that has the right shape is used as it is.
     cholmod_dense given = dense(b), result = dense(x), *target = &result;

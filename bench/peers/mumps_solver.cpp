@@ -28,7 +28,8 @@ class mumps_peer : public peer_solver {
     control(given_ordering) = 1;
     control(memory_margin) = 50;
     control(out_of_core) = on_disk;
-    std::strncpy(id_.ooc_tmpdir, std::filesystem::temp_directory_path().c_str(), sizeof id_.ooc_tmpdir - 1);
+    std::strncpy(id_.ooc_tmpdir, std::filesystem::temp_directory_path().c_str(),
+                 sizeof id_.ooc_tmpdir - 1);
     id_.n = stored.rows;
     id_.nnz = stored.entries();
     id_.irn = rows_.data();

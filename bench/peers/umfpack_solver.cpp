@@ -5,7 +5,8 @@
 namespace zeb::bench {
 namespace {
 
-/// It reads our rows as columns, so it factorizes the transpose and solves with the transpose of that.
+/// It reads our rows as columns, so it factorizes the transpose and solves with the transpose of
+/// that.
 class umfpack_peer : public peer_solver {
   using index = SuiteSparse_long;
 
@@ -18,7 +19,8 @@ class umfpack_peer : public peer_solver {
     umfpack_dl_defaults(control_);
     control_[UMFPACK_STRATEGY] = UMFPACK_STRATEGY_SYMMETRIC;
     control_[UMFPACK_IRSTEP] = 0;
-    umfpack_dl_qsymbolic(n_, n_, starts_.data(), columns_.data(), values_.data(), order.data(), &symbolic_, control_, nullptr);
+    umfpack_dl_qsymbolic(n_, n_, starts_.data(), columns_.data(), values_.data(), order.data(),
+                         &symbolic_, control_, nullptr);
   }
 
   ~umfpack_peer() override {
@@ -28,13 +30,14 @@ class umfpack_peer : public peer_solver {
 
   void factorize() override {
     umfpack_dl_free_numeric(&numeric_);
-    umfpack_dl_numeric(starts_.data(), columns_.data(), values_.data(), symbolic_, &numeric_, control_, nullptr);
+    umfpack_dl_numeric(starts_.data(), columns_.data(), values_.data(), symbolic_, &numeric_,
+                       control_, nullptr);
   }
 
   void solve(const double* b, double* x, int nrhs) override {
     for (int j = 0; j < nrhs; ++j) {
-      umfpack_dl_wsolve(UMFPACK_At, starts_.data(), columns_.data(), values_.data(), x + j * n_, b + j * n_,
-                        numeric_, control_, nullptr, index_work_.data(), work_.data());
+      umfpack_dl_wsolve(UMFPACK_At, starts_.data(), columns_.data(), values_.data(), x + j * n_,
+                        b + j * n_, numeric_, control_, nullptr, index_work_.data(), work_.data());
     }
   }
 

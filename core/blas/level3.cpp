@@ -6,6 +6,7 @@
 #include "core/blas/small_blocks.hpp"
 #include "core/openblas.hpp"
 #include "zeb_core/blas.hpp"
+#include "zeb_core/column_loops.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/simd.hpp"
 #include "zeb_core/split.hpp"
@@ -129,6 +130,12 @@ template <class T>
 void trsm_kernel(char side, char uplo, char transa, char diag, int m, int n, T alpha, const T* a,
                  int lda, T* b, int ldb) {
   if (m == 0 || n == 0) return;
+  // One column would fill only one lane of the loops below.
+  if (side == 'L' && n == 1 && m > 0 && alpha == T{1} &&
+      is_triangular_call(side, uplo, transa, diag)) {
+    const triangle shape{uplo == 'U', transa != 'N', transa == 'C', diag == 'U'};
+    return column_loops<T>::solve(shape, m, a, lda, b);
+  }
   // The loops win by 2 to 4 with AVX-512, and by 1.1 to 3 with AVX2 for every type but float.
   const bool loops_win = !std::is_same_v<T, float> || std::max(m, n) <= tiny || has_avx512();
   if (loops_win && std::min(m, n) > 0 && alpha != T{0} &&

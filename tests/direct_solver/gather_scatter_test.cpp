@@ -38,9 +38,9 @@ ZEB_TYPED_SUITE(transfer, all_types);
 
 TYPED_TEST(transfer, gathers_by_the_rule_of_type_and_system) {
   using T = TypeParam;
-  const transfer_case cases[] = {{11, 0, 0, 1, 1, {5, 1, 3}},   {-2, 1, 1, 0, 1, {40, 2, 12}},
+  const transfer_case cases[] = {{11, 0, 0, 1, 1, {5, 1, 3}},     {-2, 1, 1, 0, 1, {40, 2, 12}},
                                  {6, 0, 1, 1, 2, {9, 0.5, 0.75}}, {11, 0, 1, 1, 1, {16, 96, 320}},
-                                 {13, 2, 1, 1, 1, {40, 2, 12}}, {2, 0, 1, 0, 4, {9, 9, 9}}};
+                                 {13, 2, 1, 1, 1, {40, 2, 12}},   {2, 0, 1, 0, 4, {9, 9, 9}}};
   for (const transfer_case& c : cases) {
     const auto run = [&](auto gather) {
       std::vector<T> x = two_columns<T>({9, 9, 9});
@@ -55,9 +55,10 @@ TYPED_TEST(transfer, gathers_by_the_rule_of_type_and_system) {
 
 TYPED_TEST(transfer, scatters_into_b_or_in_place) {
   using T = TypeParam;
-  const transfer_case cases[] = {{11, 1, 0, 0, 1, {3, 5, 1}},     {-2, 1, 1, 0, 1, {6, 20, 8}},
-                                 {11, 0, 1, 1, 1, {1.5, 1.25, 0.125}}, {13, 2, 1, 0, 1, {16, 96, 320}},
-                                 {11, 1, 1, 0, 3, {9, 9, 320}},   {2, 0, 0, 0, 2, {3, 5, 9}}};
+  const transfer_case cases[] = {
+      {11, 1, 0, 0, 1, {3, 5, 1}},          {-2, 1, 1, 0, 1, {6, 20, 8}},
+      {11, 0, 1, 1, 1, {1.5, 1.25, 0.125}}, {13, 2, 1, 0, 1, {16, 96, 320}},
+      {11, 1, 1, 0, 3, {9, 9, 320}},        {2, 0, 0, 0, 2, {3, 5, 9}}};
   const std::vector<double> solved{1, 3, 5};
   for (const transfer_case& c : cases) {
     for (const int destination : {0, 1, 2}) {
@@ -67,8 +68,8 @@ TYPED_TEST(transfer, scatters_into_b_or_in_place) {
       const auto threads_after = [&](auto scatter) {
         std::vector<T> x = two_columns<T>(solved), b = two_columns<T>({9, 9, 9}), work(3);
         int threads = 8;
-        scatter(destination, &threads, 3, c.type, 2, x.data(), b.data(), work.data(), perm, scale<T>,
-                match_perm, 4, c.scaling, c.divide, c.first, c.trans);
+        scatter(destination, &threads, 3, c.type, 2, x.data(), b.data(), work.data(), perm,
+                scale<T>, match_perm, 4, c.scaling, c.divide, c.first, c.trans);
         EXPECT_EQ(x, two_columns<T>(destination == 0 ? in_place : solved));
         EXPECT_EQ(b, two_columns<T>(destination == 1 ? c.expected : std::vector<double>{9, 9, 9}));
         return threads;
@@ -84,7 +85,8 @@ TEST(diagonal, counts_the_signs_and_stops_at_a_zero) {
   values d{2, -1, -0.0, 4}, b{2, 3, 8, 4, 4, 5, 0, 8}, x(8, 9);
   int error = 9, positive = 9, negative = 9;
   const auto run = [&](int copy_back, int solve, int parts) {
-    diag_vortane(4, 2, nullptr, nullptr, d.data(), b.data(), x.data(), &error, copy_back, solve, parts, &positive, &negative);
+    diag_vortane(4, 2, nullptr, nullptr, d.data(), b.data(), x.data(), &error, copy_back, solve,
+                 parts, &positive, &negative);
     return std::tuple(error, positive, negative);
   };
   EXPECT_EQ(run(1, 1, 1), std::tuple(-3, 1, 1));

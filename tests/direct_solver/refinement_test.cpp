@@ -33,7 +33,8 @@ matrix<T> product(const csr_matrix<T>& a, int trans, const matrix<T>& x) {
   for (int i = 0; i < a.rows; ++i) {
     a.for_each_in_row(i, [&](int j, T value) {
       for (int k = 0; k < x.columns(); ++k) {
-        (trans == 0 ? y(i, k) : y(j, k)) += conjugate_if(trans == 2, value) * x(trans == 0 ? j : i, k);
+        (trans == 0 ? y(i, k) : y(j, k)) +=
+            conjugate_if(trans == 2, value) * x(trans == 0 ? j : i, k);
       }
     });
   }
@@ -59,9 +60,10 @@ TYPED_TEST(improvement, product_serves_every_type_system_and_storage) {
           const matrix<T> x = right_hand_sides<T>(12, columns);
           matrix<T> y(12, columns, not_a_number<T>, 0);
           const int options[3] = {0, 0, option};
-          amuxy(trans, a.rows, columns, type, zero_based, options, a.ia.data(), a.ja.data(), a.a.data(),
-                x.data(), y.data(), nullptr, size);
-          EXPECT_TRUE(close(y, product(whole, trans, x), 8)) << describe(type, size, zero_based, trans, columns);
+          amuxy(trans, a.rows, columns, type, zero_based, options, a.ia.data(), a.ja.data(),
+                a.a.data(), x.data(), y.data(), nullptr, size);
+          EXPECT_TRUE(close(y, product(whole, trans, x), 8))
+              << describe(type, size, zero_based, trans, columns);
         }
       }
       EXPECT_EQ(std::tie(a.ia, a.ja), std::tie(before.ia, before.ja));
@@ -86,7 +88,8 @@ struct refinement_case : solver_context<T> {
     this->sol = x.data();
     this->work_rhs = work.data();
     on_correction = [this] {
-      residuals.push_back(matrix<T>(12, 2).fill([&](int i, int j) { return this->rhs[i + 12 * j]; }));
+      residuals.push_back(
+          matrix<T>(12, 2).fill([&](int i, int j) { return this->rhs[i + 12 * j]; }));
       std::fill_n(this->sol, 24, T{1});
     };
   }
@@ -98,7 +101,8 @@ struct refinement_case : solver_context<T> {
 
   csr_matrix<T> a;
   solver_params entries = {};
-  matrix<T> b = right_hand_sides<T>(12, 2, 1), x = right_hand_sides<T>(12, 2, 2), work{12, 2, T{}, 0};
+  matrix<T> b = right_hand_sides<T>(12, 2, 1), x = right_hand_sides<T>(12, 2, 2),
+            work{12, 2, T{}, 0};
   std::vector<matrix<T>> residuals;
 };
 
@@ -124,7 +128,8 @@ TYPED_TEST(improvement, refinement_subtracts_the_correction_of_each_residual) {
         EXPECT_EQ(c.run(2), 0);
         ASSERT_EQ(c.residuals.size(), 2);
         for (const matrix<T>& residual : c.residuals) {
-          EXPECT_TRUE(close(residual, minus(product(whole, other_transpose_coding(system), x), c.b), 8));
+          EXPECT_TRUE(
+              close(residual, minus(product(whole, other_transpose_coding(system), x), c.b), 8));
           x = minus(x, matrix<T>(12, 2, T{1}));
         }
         EXPECT_TRUE(same(c.x, x));
@@ -167,7 +172,9 @@ TEST(refinement, keeps_to_the_rows_and_the_part_that_it_holds) {
   c.ia += 5;
   const matrix<double> ax = product(c.a, 0, c.x), b = c.b;
   c.run(1);
-  EXPECT_TRUE(close(c.residuals[0], matrix(ax).fill([&](int i, int j) { return is_held(i) ? ax(i, j) - b(i, j) : 0; }), 8));
+  EXPECT_TRUE(
+      close(c.residuals[0],
+            matrix(ax).fill([&](int i, int j) { return is_held(i) ? ax(i, j) - b(i, j) : 0; }), 8));
 
   const matrix<double> x = c.x;
   c.part_index = 1;
@@ -176,8 +183,8 @@ TEST(refinement, keeps_to_the_rows_and_the_part_that_it_holds) {
   EXPECT_TRUE(same(c.x, x));
 }
 
-/// The iteration for two columns with a factor that is 4 I: the layer's for complex types, and for real
-/// ones the same loop over the layer's steps.
+/// The iteration for two columns with a factor that is 4 I: the layer's for complex types, and for
+/// real ones the same loop over the layer's steps.
 template <class T>
 struct cgs_case {
   using R = real_t<T>;
@@ -206,13 +213,18 @@ struct cgs_case {
       real_params[12] = tolerance;
       void* const none = nullptr;
       overloads<ZEB_KIV_PRECISIONS(c_pre_cgs_vortane)>{}(
-          12, 2, a.a.data(), a.ia.data(), a.ja.data(), shadow.data(), x.data(), none, none, none, none, none, none, none, none,
-          none, none, none, none, &error, control.data(), real_params, none, work.data(), length, &iteration, 1, none, none, none, none, none, none, none);
+          12, 2, a.a.data(), a.ia.data(), a.ja.data(), shadow.data(), x.data(), none, none, none,
+          none, none, none, none, none, none, none, none, none, &error, control.data(), real_params,
+          none, work.data(), length, &iteration, 1, none, none, none, none, none, none, none);
     } else {
-      const cgs_steps<T> steps{member_for<T, ZEB_KIV_PRECISIONS(cgs_i)>, member_for<T, ZEB_KIV_PRECISIONS(cgs_a)>,
+      const cgs_steps<T> steps{member_for<T, ZEB_KIV_PRECISIONS(cgs_i)>,
+                               member_for<T, ZEB_KIV_PRECISIONS(cgs_a)>,
                                member_for<T, ZEB_KIV_PRECISIONS(cgs_b)>};
-      cgs_iteration(cgs_problem<T>{12, 2, a.a.data(), a.ia.data(), a.ja.data(), shadow.data(), x.data(),
-                     control.data(), tolerance, work.data(), &error, &iteration}, steps, on_solve).run();
+      cgs_iteration(
+          cgs_problem<T>{12, 2, a.a.data(), a.ia.data(), a.ja.data(), shadow.data(), x.data(),
+                         control.data(), tolerance, work.data(), &error, &iteration},
+          steps, on_solve)
+          .run();
     }
     return {error, control[control_entry::cgs_failed], control[control_entry::status]};
   }
@@ -242,9 +254,10 @@ TYPED_TEST(improvement, cgs_converges_beside_a_zero_column_and_on_an_exact_solut
 TYPED_TEST(improvement, cgs_tells_why_it_gave_up) {
   using T = TypeParam;
   const csr_matrix<T> a = matrix_of_type<T>(is_complex<T> ? 13 : 11, grid{4, 3});
-  for (const auto& [entry, value, error] : {std::tuple<int, int, int>{control_entry::cgs_bound, 0, -1},
-                                            {control_entry::cgs_stagnation, 1, -2},
-                                            {control_entry::cgs_limit, 1, -3}}) {
+  for (const auto& [entry, value, error] :
+       {std::tuple<int, int, int>{control_entry::cgs_bound, 0, -1},
+        {control_entry::cgs_stagnation, 1, -2},
+        {control_entry::cgs_limit, 1, -3}}) {
     cgs_case<T> c(a);
     c.control[entry] = value;
     EXPECT_EQ(c.run(), std::tuple(error, 1, 0));
@@ -268,7 +281,8 @@ TEST(cgs, steps_report_their_breakdowns) {
   struct {
     double r, v, rho_prev;
     int first, second;
-  } const cases[] = {{1, 1, 1, 0, 0}, {1, 1, 0, 1, 0}, {1e-50, 1, 1, 2, 4}, {1, 0, 1, 0, 3}, {0, 0, 0, 0, 0}};
+  } const cases[] = {
+      {1, 1, 1, 0, 0}, {1, 1, 0, 1, 0}, {1e-50, 1, 1, 2, 4}, {1, 0, 1, 0, 3}, {0, 0, 0, 0, 0}};
   for (const auto& c : cases) {
     const int one = 1;
     const double shadow = 1;

@@ -1,5 +1,5 @@
-/// Solves through the entry: whole, in parts and in steps, on every route in memory; then their check
-/// and improvement.
+/// Solves through the entry: whole, in parts and in steps, on every route in memory; then their
+/// check and improvement.
 
 #include "tests/direct_solver/solver.hpp"
 #include "tests/support/core_watch.hpp"
@@ -11,10 +11,11 @@ namespace {
 using direct_solver::is_indefinite;
 using direct_solver::is_unsymmetric;
 
-constexpr int serial = ZEB_KIV_SOLVE_SERIAL, levels = ZEB_KIV_SOLVE_LEVELS, context = ZEB_KIV_SOLVE_CONTEXT;
+constexpr int serial = ZEB_KIV_SOLVE_SERIAL, levels = ZEB_KIV_SOLVE_LEVELS,
+              context = ZEB_KIV_SOLVE_CONTEXT;
 
-/// A dominant matrix with its rows, and for a symmetric type its columns alike, scaled by powers of two
-/// up to 2^range. An unsymmetric one has the rows before `shuffled` in another order too.
+/// A dominant matrix with its rows, and for a symmetric type its columns alike, scaled by powers of
+/// two up to 2^range. An unsymmetric one has the rows before `shuffled` in another order too.
 template <class T>
 csr_matrix<T> unbalanced(int type, const grid& shape, int range, int shuffled) {
   const csr_matrix<T> plain = matrix_of_type<T>(type, shape);
@@ -72,7 +73,9 @@ TYPED_TEST(solve_phase, every_route_solves_every_system_whole_and_in_the_same_st
   for (const int type : matrix_types<T>()) {
     const csr_matrix<T> a = unbalanced<T>(type, plate, 3, plate.nx * plate.ny);
     for (const int pivoting : {0, 1}) {
-      solver<T> s(type, a, {{ZEB_KIV_MATCHING, 1}, {ZEB_KIV_PIVOTING, pivoting}, {ZEB_KIV_ZERO_BASED, pivoting}});
+      solver<T> s(
+          type, a,
+          {{ZEB_KIV_MATCHING, 1}, {ZEB_KIV_PIVOTING, pivoting}, {ZEB_KIV_ZERO_BASED, pivoting}});
       ASSERT_EQ(s.run(12), 0);
       for (const int system : {0, 1, 2}) {
         for (const int nrhs : {1, 5}) {
@@ -80,7 +83,9 @@ TYPED_TEST(solve_phase, every_route_solves_every_system_whole_and_in_the_same_st
           std::vector<matrix<T>> first_steps;
           for (const int route : {serial, levels, context}) {
             SCOPED_TRACE(describe(type, pivoting, "system", system, "nrhs", nrhs, "route", route));
-            s.set({{ZEB_KIV_SYSTEM, system}, {ZEB_KIV_SOLVE_PATH, route}, {ZEB_KIV_OVERWRITE_RHS, (system + route) % 2}});
+            s.set({{ZEB_KIV_SYSTEM, system},
+                   {ZEB_KIV_SOLVE_PATH, route},
+                   {ZEB_KIV_OVERWRITE_RHS, (system + route) % 2}});
             EXPECT_LT(s.error_of(33, a, nrhs), 20 * epsilon<T>);
             EXPECT_EQ(s.report().solve_route, route);
             EXPECT_EQ(s.report().backward_error, -1);
@@ -103,7 +108,9 @@ TYPED_TEST(solve_phase, solves_and_refines_in_blocks) {
     const csr_matrix<T> a = matrix_of_type<T>(type, grid{.nx = 6, .ny = 5, .unknowns = 3});
     for (const auto& [blocks, zero_based] : {std::pair{3, 0}, {3, 1}, {-80, 0}}) {
       SCOPED_TRACE(describe(type, "blocks", blocks, zero_based));
-      solver<T> s(type, a, {{ZEB_KIV_BLOCKS, blocks}, {ZEB_KIV_ZERO_BASED, zero_based}, {ZEB_KIV_PIVOTING, 1}});
+      solver<T> s(
+          type, a,
+          {{ZEB_KIV_BLOCKS, blocks}, {ZEB_KIV_ZERO_BASED, zero_based}, {ZEB_KIV_PIVOTING, 1}});
       ASSERT_EQ(s.run(12), 0);
       for (const int system : {0, 1, 2}) {
         s.set({{ZEB_KIV_SYSTEM, system}, {ZEB_KIV_SOLVE_PATH, system == 0 ? serial : levels}});
@@ -123,21 +130,30 @@ TYPED_TEST(solve_phase, partial_solves_give_rows_of_the_whole_one) {
   using T = TypeParam;
   for (const int type : matrix_types<T>()) {
     const csr_matrix<T> a = unbalanced<T>(type, plate, 3, unmarked);
-    solver<T> s(type, a, {{ZEB_KIV_MATCHING, 1}, {ZEB_KIV_PIVOTING, 1}, {ZEB_KIV_PARTIAL, 1}, {ZEB_KIV_MOST_STEPS, 2}});
+    solver<T> s(type, a,
+                {{ZEB_KIV_MATCHING, 1},
+                 {ZEB_KIV_PIVOTING, 1},
+                 {ZEB_KIV_PARTIAL, 1},
+                 {ZEB_KIV_MOST_STEPS, 2}});
     ASSERT_EQ(s.mark(marked).run(12), 0);
     for (const int route : {serial, context}) {
       for (const int partial : {1, 2, 3}) {
         SCOPED_TRACE(describe(type, "route", route, "partial", partial));
         matrix<T> b = right_hand_sides<T>(a.rows, partial == 2 ? 1 : 2), whole = b, x = b;
         const auto set_unmarked = [&](T value) {
-          b.fill([&](int i, int j) { return partial == 3 || s.permutation[i] == 1 ? b(i, j) : value; });
+          b.fill([&](int i, int j) {
+            return partial == 3 || s.permutation[i] == 1 ? b(i, j) : value;
+          });
         };
         set_unmarked(T{0});
-        s.set({{ZEB_KIV_SOLVE_PATH, route}, {ZEB_KIV_SYSTEM, (partial + route) % 3}, {ZEB_KIV_PARTIAL, 0}});
+        s.set({{ZEB_KIV_SOLVE_PATH, route},
+               {ZEB_KIV_SYSTEM, (partial + route) % 3},
+               {ZEB_KIV_PARTIAL, 0}});
         ASSERT_EQ(s.run(33, b, whole), 0);
         set_unmarked(not_a_number<T>);
         ASSERT_EQ(s.set({{ZEB_KIV_PARTIAL, partial}}).run(33, b, x), 0);
-        EXPECT_TRUE(partial == 2 ? close(x, whole, 50) : close(rows_of(x, marked), rows_of(whole, marked), 50));
+        EXPECT_TRUE(partial == 2 ? close(x, whole, 50)
+                                 : close(rows_of(x, marked), rows_of(whole, marked), 50));
         EXPECT_EQ(s.report().backward_error, -1);
       }
     }
@@ -154,9 +170,12 @@ TYPED_TEST(solve_phase, steps_go_round_a_complement) {
     for (const int route : {serial, context}) {
       for (const int system : {0, 1, 2}) {
         SCOPED_TRACE(describe(type, "route", route, "system", system));
-        s.set({{ZEB_KIV_SOLVE_PATH, route}, {ZEB_KIV_SYSTEM, system}, {ZEB_KIV_OVERWRITE_RHS, system == 1}});
+        s.set({{ZEB_KIV_SOLVE_PATH, route},
+               {ZEB_KIV_SYSTEM, system},
+               {ZEB_KIV_OVERWRITE_RHS, system == 1}});
         const matrix<T> b = right_hand_sides<T>(a.rows, 1 + system);
-        EXPECT_LT(backward_error(a, steps_of(s, b, {331, 332, 333})[2], b, system), 20 * epsilon<T>);
+        EXPECT_LT(backward_error(a, steps_of(s, b, {331, 332, 333})[2], b, system),
+                  20 * epsilon<T>);
         EXPECT_LT(s.error_of(33, a), 20 * epsilon<T>);
       }
     }
@@ -309,7 +328,9 @@ TYPED_TEST(solve_phase, cgs_solves_changed_values_with_the_old_factor) {
 
     // The squares of the first column vanish.
     matrix<T> b = right_hand_sides<T>(a.rows, 2), x = b;
-    b.fill([&](int i, int j) { return b(i, j) * (j == 0 ? std::numeric_limits<real_t<T>>::min() * 1e10f : 1); });
+    b.fill([&](int i, int j) {
+      return b(i, j) * (j == 0 ? std::numeric_limits<real_t<T>>::min() * 1e10f : 1);
+    });
     EXPECT_EQ(s.set({{ZEB_KIV_OVERWRITE_RHS, 0}}).run(33, b, x), 0);
     EXPECT_LT(backward_error(near, x, b, 2), std::pow(10.0, -digits));
     s.a.a[0] = not_a_number<T>;
@@ -327,7 +348,8 @@ TEST(solve_phase, refused_memory_leaves_b_and_the_factor) {
     for (const auto& [steps, digits] : {std::pair{0, 0}, {10, 0}, {0, 12}}) {
       SCOPED_TRACE(describe("route", route, steps, digits));
       const csr_matrix<T>& values = steps + digits > 0 ? near : a;
-      s.set({{ZEB_KIV_SOLVE_PATH, route}, {ZEB_KIV_MOST_STEPS, steps}, {ZEB_KIV_CGS_DIGITS, digits}});
+      s.set(
+          {{ZEB_KIV_SOLVE_PATH, route}, {ZEB_KIV_MOST_STEPS, steps}, {ZEB_KIV_CGS_DIGITS, digits}});
       s.set_matrix(values);
       const matrix<T> given = right_hand_sides<T>(a.rows, route == levels ? 1 : 2);
       refusing_each_request([&](const core_watch& watch) {

@@ -10,6 +10,7 @@
 #pragma once
 
 #include <climits>
+#include <cstdint>
 #include <cstdlib>
 #include <utility>
 
@@ -279,6 +280,18 @@ int solve_with_diagonal(solve_kind kind, const supernode_view<T>& s, vectors<T> 
   return 0;
 }
 
+/// A sweep reads panel after panel, but small ones in an order that the processor cannot foresee.
+/// So each step asks for as much memory as it reads, some way further on (+1) or back (-1).
+template <class T>
+void fetch_ahead(dense_block<T> block, int direction) {
+  constexpr std::intptr_t line = 64, distance = 8192;
+  const std::intptr_t bytes = std::intptr_t{block.ld} * block.columns * sizeof(T);
+  const std::intptr_t start = reinterpret_cast<std::intptr_t>(block.a) + direction * distance;
+  for (std::intptr_t done = 0; bytes <= 2 * distance && done < bytes; done += line) {
+    __builtin_prefetch(reinterpret_cast<const void*>(start + done), 0, 2);
+  }
+}
+
 /// Up to this width the loops go straight through the row list, without a dense copy of the rows.
 constexpr int widest_without_work = 2;
 
@@ -288,6 +301,7 @@ template <class T>
 void update_rows_below(const factor_layout& layout, const supernode_view<T>& s,
                        dense_block<T> block, vectors<T> x, T* work, arithmetic by,
                        const rows_beyond<T>& beyond = {}) {
+  fetch_ahead(block, 1);
   const vectors<T> own = x.from_row(s.first_row);
   const auto subtract = [&](int column, auto product_of_row) {
     for_each_target_below(layout, s, x, beyond, column,
@@ -331,6 +345,7 @@ template <class T>
 void fold_rows_below(const factor_layout& layout, const supernode_view<T>& s, dense_block<T> block,
                      vectors<T> x, T* work, arithmetic by) {
   if (block.rows == 0) return;
+  fetch_ahead(block, -1);
   const vectors<T> own = x.from_row(s.first_row);
   const auto gather = [&](const T* column, T* target) {
     for_each_row_below(layout, s, [&](int i, int row) { target[i] = column[row]; });
