@@ -5,6 +5,7 @@
 #include "tests/direct_solver/solver.hpp"
 #include "tests/support/core_watch.hpp"
 #include "tests/support/test.hpp"
+#include "zeb_core/column_loops.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/direct_solver/cgs.hpp"
 #include "zeb_core/direct_solver/solve_kernels.hpp"

@@ -31,12 +31,13 @@ csr_matrix<T> unbalanced(int type, const grid& shape, int range, int shuffled) {
   return a;
 }
 
+/// Every value is changed by this share, a complex one in its angle too.
 template <class T>
-csr_matrix<T> changed(csr_matrix<T> a, double amount) {
+csr_matrix<T> changed(int type, csr_matrix<T> a, double amount) {
   for (int i = 0; i < a.rows; ++i) {
     for (int e = a.ia[i] - 1; e < a.ia[i + 1] - 1; ++e) {
       const auto [row, column] = std::minmax({i, a.ja[e] - 1});
-      const double turn = (i < column) - (i > row);
+      const double turn = direct_solver::is_hermitian(type) ? (i < column) - (i > row) : 1;
       a.a[e] *= number<T>(1 + amount * scatter_at(row, column), amount * turn);
     }
   }
@@ -116,7 +117,7 @@ TYPED_TEST(solve_phase, solves_and_refines_in_blocks) {
         s.set({{ZEB_KIV_SYSTEM, system}, {ZEB_KIV_SOLVE_PATH, system == 0 ? serial : levels}});
         EXPECT_LT(s.error_of(33, a, system == 1 ? 3 : 1), 20 * epsilon<T>);
       }
-      const csr_matrix<T> near = changed(a, 0.01);
+      const csr_matrix<T> near = changed(type, a, 0.01);
       s.set({{ZEB_KIV_MOST_STEPS, 20}}).set_matrix(near);
       const double error = s.error_of(33, near, 2);
       EXPECT_LT(error, 10 * epsilon<T>);
@@ -225,7 +226,8 @@ TYPED_TEST(solve_phase, a_diagonal_matrix_has_its_own_route) {
 }
 
 TEST(solve_phase, an_unchecked_solve_reads_no_values_and_each_matrix_has_its_factor) {
-  const csr_matrix<double> first = matrix_of_type<double>(11, plate), second = changed(first, 0.5);
+  const csr_matrix<double> first = matrix_of_type<double>(11, plate),
+                           second = changed(11, first, 0.5);
   solver<double> s(11, first);
   s.most_factors = 2;
   ASSERT_EQ(s.run(12), 0);
@@ -296,7 +298,7 @@ TYPED_TEST(solve_phase, refinement_counts_its_corrections) {
   using T = TypeParam;
   for (const int type : matrix_types<T>()) {
     SCOPED_TRACE(describe(type));
-    const csr_matrix<T> a = unbalanced<T>(type, plate, 2, unmarked), near = changed(a, 0.05);
+    const csr_matrix<T> a = unbalanced<T>(type, plate, 2, unmarked), near = changed(type, a, 0.05);
     solver<T> s(type, a, {{ZEB_KIV_MATCHING, 1}, {ZEB_KIV_MOST_STEPS, 30}, {ZEB_KIV_SYSTEM, 1}});
     EXPECT_LT(s.error_of(13, a), 9 * epsilon<T>);
     EXPECT_EQ(s.parameters[ZEB_KIV_STEPS_DONE], 0);
@@ -315,7 +317,7 @@ TYPED_TEST(solve_phase, cgs_solves_changed_values_with_the_old_factor) {
   using T = TypeParam;
   const int digits = std::is_same_v<real_t<T>, float> ? 4 : 11;
   for (const int type : matrix_types<T>()) {
-    const csr_matrix<T> a = matrix_of_type<T>(type, plate), near = changed(a, 0.01);
+    const csr_matrix<T> a = matrix_of_type<T>(type, plate), near = changed(type, a, 0.01);
     solver<T> s(type, a, {{ZEB_KIV_MATCHING, 1}});
     ASSERT_EQ(s.run(12), 0);
     s.set({{ZEB_KIV_CGS_DIGITS, digits}}).set_matrix(near);
@@ -341,7 +343,7 @@ TYPED_TEST(solve_phase, cgs_solves_changed_values_with_the_old_factor) {
 TEST(solve_phase, refused_memory_leaves_b_and_the_factor) {
   using T = zeb_complex_double;
   const thread_override count(4);
-  const csr_matrix<T> a = unbalanced<T>(13, plate, 2, unmarked), near = changed(a, 0.001);
+  const csr_matrix<T> a = unbalanced<T>(13, plate, 2, unmarked), near = changed(13, a, 0.001);
   solver<T> s(13, a, {{ZEB_KIV_MATCHING, 1}, {ZEB_KIV_SYSTEM, 1}, {ZEB_KIV_OVERWRITE_RHS, 1}});
   ASSERT_EQ(s.run(12), 0);
   for (const int route : {serial, levels, context}) {
