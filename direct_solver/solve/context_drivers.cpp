@@ -8,7 +8,6 @@
 #include <atomic>
 #include <memory>
 
-#include "common/spin_wait.hpp"
 #include "direct_solver/solve/kernels.hpp"
 #include "zeb/direct_solver/solve.h"
 #include "zeb/direct_solver/threads.h"
@@ -17,6 +16,7 @@
 #include "zeb_core/direct_solver/factor_kernels.hpp"
 #include "zeb_core/direct_solver/tree_levels.hpp"
 #include "zeb_core/scratch.hpp"
+#include "zeb_core/spin_wait.hpp"
 
 namespace zeb::direct_solver {
 
