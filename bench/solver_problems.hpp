@@ -23,6 +23,33 @@ inline test::grid solver_grid(int dimensions, int type) {
           .convection = direct_solver::is_unsymmetric(type) ? 2.0 : 0};
 }
 
+/// The problem for block storage.
+constexpr test::grid block_grid = {
+    .nx = 30, .ny = 30, .nz = 30, .with_corners = true, .unknowns = 3};
+
+template <class T>
+struct peer_maker {
+  const char* name;
+  std::unique_ptr<peer_solver_of<T>> (*make)(const peer_system_of<T>&);
+};
+
+/// The installed peers that serve a type.
+template <class T>
+std::vector<peer_maker<T>> peers_for([[maybe_unused]] int type) {
+  std::vector<peer_maker<T>> makers;
+  if constexpr (ZEB_WITH_CHOLMOD && !is_complex<T>) {
+    if (type == 2) makers.push_back({"CHOLMOD", cholmod_solver});
+  }
+  if constexpr (ZEB_WITH_MUMPS) {
+    makers.push_back(
+        {"MUMPS", [](const peer_system_of<T>& system) { return mumps_solver(system); }});
+  }
+  if constexpr (ZEB_WITH_UMFPACK && !is_complex<T>) {
+    if (type == 11) makers.push_back({"UMFPACK", umfpack_solver});
+  }
+  return makers;
+}
+
 struct named_solver {
   std::string name;
   std::unique_ptr<peer_solver> solver;
@@ -34,12 +61,8 @@ inline std::vector<named_solver> peers_of(const test::solver<double>& ours,
   peer_system system{ours.type, whole, {}};
   for (const int column : ours.state().perm) system.order.push_back(column - 1);
   std::vector<named_solver> peers;
-  if constexpr (ZEB_WITH_CHOLMOD) {
-    if (ours.type == 2) peers.push_back({"CHOLMOD", cholmod_solver(system)});
-  }
-  if constexpr (ZEB_WITH_MUMPS) peers.push_back({"MUMPS", mumps_solver(system)});
-  if constexpr (ZEB_WITH_UMFPACK) {
-    if (ours.type == 11) peers.push_back({"UMFPACK", umfpack_solver(system)});
+  for (const peer_maker<double>& maker : peers_for<double>(ours.type)) {
+    peers.push_back({maker.name, maker.make(system)});
   }
   return peers;
 }

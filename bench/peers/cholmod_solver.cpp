@@ -9,8 +9,11 @@ class cholmod_peer : public peer_solver {
  public:
   explicit cholmod_peer(const peer_system& system) {
     cholmod_start(&common_);
-    common_.nmethods = 1;
-    common_.method[0].ordering = CHOLMOD_GIVEN;
+    const bool is_ordered = !system.order.empty();
+    if (is_ordered) {
+      common_.nmethods = 1;
+      common_.method[0].ordering = CHOLMOD_GIVEN;
+    }
     common_.supernodal = CHOLMOD_SUPERNODAL;
 
     // The rows of the upper triangle are the columns of the lower one.
@@ -21,7 +24,8 @@ class cholmod_peer : public peer_solver {
     std::ranges::transform(upper.ja, static_cast<int*>(a_->i),
                            [](int column) { return column - 1; });
     std::ranges::copy(upper.a, static_cast<double*>(a_->x));
-    factor_ = cholmod_analyze_p(a_, const_cast<int*>(system.order.data()), nullptr, 0, &common_);
+    int* const order = is_ordered ? const_cast<int*>(system.order.data()) : nullptr;
+    factor_ = cholmod_analyze_p(a_, order, nullptr, 0, &common_);
   }
 
   ~cholmod_peer() override {

@@ -1,4 +1,5 @@
 #include <dmumps_c.h>
+#include <zmumps_c.h>
 
 #include <cstring>
 #include <filesystem>
@@ -8,24 +9,27 @@
 namespace zeb::bench {
 namespace {
 
-class mumps_peer : public peer_solver {
+template <class T>
+class mumps_peer : public peer_solver_of<T> {
+  using instance = std::conditional_t<is_complex<T>, ZMUMPS_STRUC_C, DMUMPS_STRUC_C>;
+  using values_pointer = decltype(instance::a);
+
  public:
-  mumps_peer(const peer_system& system, bool on_disk) : position_(system.order.size()) {
-    const auto stored = system.type == 11 ? system.whole : test::upper_triangle(system.whole);
-    for (int i = 0; i < stored.rows; ++i) {
-      rows_.resize(stored.ia[i + 1] - 1, i + 1);
-      position_[system.order[i]] = i + 1;
-    }
+  mumps_peer(const peer_system_of<T>& system, bool on_disk) : position_(system.order.size()) {
+    const bool is_unsymmetric = system.type > 10;
+    const auto stored = is_unsymmetric ? system.whole : test::upper_triangle(system.whole);
+    for (int i = 0; i < stored.rows; ++i) rows_.resize(stored.ia[i + 1] - 1, i + 1);
+    for (int i = 0; i < std::ssize(position_); ++i) position_[system.order[i]] = i + 1;
     columns_ = stored.ja;
     values_ = stored.a;
 
     constexpr int whole_world = -987654;
     id_.comm_fortran = whole_world;
     id_.par = 1;
-    id_.sym = system.type == 11 ? 0 : system.type == 2 ? 1 : 2;
+    id_.sym = is_unsymmetric ? 0 : system.type == 2 ? 1 : 2;
     run(start);
     for (const int stream : {1, 2, 3}) control(stream) = -1;
-    control(given_ordering) = 1;
+    if (!position_.empty()) control(given_ordering) = 1;
     control(memory_margin) = 50;
     control(out_of_core) = on_disk;
     std::strncpy(id_.ooc_tmpdir, std::filesystem::temp_directory_path().c_str(),
@@ -34,7 +38,7 @@ class mumps_peer : public peer_solver {
     id_.nnz = stored.entries();
     id_.irn = rows_.data();
     id_.jcn = columns_.data();
-    id_.a = values_.data();
+    id_.a = reinterpret_cast<values_pointer>(values_.data());
     id_.perm_in = position_.data();
     run(analysis);
   }
@@ -43,9 +47,9 @@ class mumps_peer : public peer_solver {
 
   void factorize() override { run(factorization); }
 
-  void solve(const double* b, double* x, int nrhs) override {
+  void solve(const T* b, T* x, int nrhs) override {
     std::copy_n(b, std::size_t{1} * id_.n * nrhs, x);
-    id_.rhs = x;
+    id_.rhs = reinterpret_cast<values_pointer>(x);
     id_.nrhs = nrhs;
     id_.lrhs = id_.n;
     run(solution);
@@ -59,18 +63,27 @@ class mumps_peer : public peer_solver {
 
   void run(job what) {
     id_.job = what;
-    dmumps_c(&id_);
+    if constexpr (is_complex<T>) {
+      zmumps_c(&id_);
+    } else {
+      dmumps_c(&id_);
+    }
   }
 
-  DMUMPS_STRUC_C id_ = {};
+  instance id_ = {};
   std::vector<int> rows_, columns_, position_;
-  std::vector<double> values_;
+  std::vector<T> values_;
 };
 
 }  // namespace
 
-std::unique_ptr<peer_solver> mumps_solver(const peer_system& system, bool on_disk) {
-  return std::make_unique<mumps_peer>(system, on_disk);
+template <class T>
+std::unique_ptr<peer_solver_of<T>> mumps_solver(const peer_system_of<T>& system, bool on_disk) {
+  return std::make_unique<mumps_peer<T>>(system, on_disk);
 }
+
+template std::unique_ptr<peer_solver> mumps_solver(const peer_system&, bool);
+template std::unique_ptr<peer_solver_of<zeb_complex_double>> mumps_solver(
+    const peer_system_of<zeb_complex_double>&, bool);
 
 }  // namespace zeb::bench

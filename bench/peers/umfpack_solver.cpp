@@ -17,10 +17,10 @@ class umfpack_peer : public peer_solver {
     for (const int column : system.whole.ja) columns_.push_back(column - 1);
     const std::vector<index> order(system.order.begin(), system.order.end());
     umfpack_dl_defaults(control_);
-    control_[UMFPACK_STRATEGY] = UMFPACK_STRATEGY_SYMMETRIC;
+    if (!order.empty()) control_[UMFPACK_STRATEGY] = UMFPACK_STRATEGY_SYMMETRIC;
     control_[UMFPACK_IRSTEP] = 0;
-    umfpack_dl_qsymbolic(n_, n_, starts_.data(), columns_.data(), values_.data(), order.data(),
-                         &symbolic_, control_, nullptr);
+    umfpack_dl_qsymbolic(n_, n_, starts_.data(), columns_.data(), values_.data(),
+                         order.empty() ? nullptr : order.data(), &symbolic_, control_, nullptr);
   }
 
   ~umfpack_peer() override {
