@@ -49,6 +49,15 @@ struct compressed_arrays {
             has_values ? array<T>::aligned(nnz * area, alignment) : array<T>()};
   }
 
+  /// Sets the pointers from the lengths of the rows, and replaces each by its row's first position.
+  void lay_out_rows(int base, const array<int>& lengths) {
+    pointers[0] = base;
+    for (std::size_t row = 0; row < lengths.size(); ++row) {
+      pointers[row + 1] = pointers[row] + lengths[row];
+      lengths[row] = pointers[row] - base;
+    }
+  }
+
   row_pattern pattern() const {
     return {pointers[0], pointers.data(), pointers.data() + 1, indices.data()};
   }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <numeric>
 
 #include "sparse/handle/arrays.hpp"
 #include "sparse/handle/row_sort.hpp"
@@ -108,11 +107,7 @@ compressed_arrays<T> coo_to_csr_merge(const sparse_coo_record& a) {
   array<int> cursors(a.rows, 0);
 
   for (int k = 0; k < nnz; ++k) ++cursors[a.row_indx[k] - base];
-  csr.pointers[0] = base;
-  for (int row = 0; row < a.rows; ++row) {
-    csr.pointers[row + 1] = csr.pointers[row] + cursors[row];
-    cursors[row] = csr.pointers[row] - base;
-  }
+  csr.lay_out_rows(base, cursors);
   for (int k = 0; k < nnz; ++k) {
     const int position = cursors[a.row_indx[k] - base]++;
     csr.indices[position] = a.col_indx[k];

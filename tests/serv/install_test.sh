@@ -2,7 +2,9 @@
 # install_test.sh BUILD_FOLDER: installs, and builds programs with pkg-config and with CMake.
 source "$(dirname "$0")/check.sh"
 build=$1 user=$(realpath "$(dirname "$0")/user") prefix=$scratch/prefix
-multiply=$user/../../../examples/multiply.c product=$'58 64\n139 154'
+examples=$user/../../../examples
+multiply=$examples/multiply.c product=$'58 64\n139 154'
+transpose=$'(0, 0) 1\n(1, 1) 4\n(2, 0) 5'
 strict=(-std=c11 -Wall -Wextra -Wpedantic -Wstrict-prototypes -Werror)
 
 cmake --install "$build" --prefix "$prefix" >/dev/null
@@ -36,6 +38,7 @@ by_pkg_config() {
     LD_LIBRARY_PATH=$(pkg-config --variable=libdir zeb) "$scratch/program"
 }
 expect "$product" by_pkg_config "$multiply"
+expect "$transpose" by_pkg_config "$examples/sparse_transpose.c"
 expect "both libraries" by_pkg_config "$user/core_only.c"
 expect started by_pkg_config "$user/small_stack.c"
 

@@ -218,6 +218,15 @@ void for_each_sample(Body body) {
   }
 }
 
+/// Whether no index falls within a row of the handle's own record.
+inline bool has_sorted_rows(sparse_matrix_handle* a) {
+  const zeb::sparse::row_pattern rows = a->own_record->pattern();
+  for (int row = 0; row < zeb::sparse::compressed_rows(*a->own_record, a->format); ++row) {
+    if (!std::is_sorted(rows.indices + rows.begin(row), rows.indices + rows.end(row))) return false;
+  }
+  return true;
+}
+
 /// op(A) of the stored entries.
 template <class T>
 matrix<T> dense_of(const sparse<T>& a, int operation) {

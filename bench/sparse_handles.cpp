@@ -1,0 +1,108 @@
+#include <algorithm>
+#include <numeric>
+#include <random>
+
+#include "bench/bench.hpp"
+#include "bench/peers/conversions.hpp"
+#include "zeb/sparse.hpp"
+#include "zeb/spblas.hpp"
+
+namespace zeb::bench {
+namespace {
+
+using csr = test::csr_matrix<double>;
+
+/// Holds one handle at a time.
+class handle_slot {
+ public:
+  ~handle_slot() { zeb_sparse_destroy_i4(a_); }
+
+  operator sparse_matrix_handle*() const { return a_; }
+
+  sparse_matrix_handle** renewed() {
+    zeb_sparse_destroy_i4(a_);
+    return &a_;
+  }
+
+  void create(csr& a) {
+    layer::sparse_create_csr(renewed(), 0, a.rows, a.columns, a.ia.data(), a.ia.data() + 1,
+                             a.ja.data(), a.a.data());
+  }
+
+ private:
+  sparse_matrix_handle* a_ = nullptr;
+};
+
+void on_both_problems(void (*rows)(const std::string&, csr)) {
+  rows("stencil 96", test::stencil(96));
+  rows("random 10^6 x 16", test::random_rows(1'000'000, 1'000'000, 16));
+}
+
+void measure_create(const std::string& name, csr a) {
+  const auto x = random_matrix<double>(a.columns, 1);
+  auto y = x;
+  const action product = [&] {
+    layer::csrmv('N', a.rows, a.columns, 1.0, "GLNC", a.a.data(), a.ja.data(), a.ia.data(),
+                 a.ia.data() + 1, x.data(), 0.0, y.data());
+  };
+  handle_slot handle;
+  measure({.problem = "create " + name,
+           .layer = [&] { handle.create(a); },
+           .peers = {{"one product", product}}});
+}
+
+void measure_transpose(const std::string& name, csr a) {
+  handle_slot handle;
+  contest row{.problem = "transposed copy " + name,
+              .layer = [&] { zeb_sparse_transposeMatrix_i4(handle, ZEB_SPARSE_TRANSPOSED); },
+              .reset = [&] { handle.create(a); }};
+  if constexpr (ZEB_WITH_EIGEN) row.peers.push_back(eigen_transpose(a));
+  measure(row);
+}
+
+void measure_order(const std::string& name, csr a) {
+  std::mt19937 random;
+  for (int row = 0; row < a.rows; ++row)
+    std::shuffle(a.ja.begin() + a.ia[row], a.ja.begin() + a.ia[row + 1], random);
+  const std::vector<int> shuffled = a.ja;
+  handle_slot handle;
+  handle.create(a);
+  measure({.problem = "order " + name,
+           .layer = [&] { zeb_sparse_order_i4(handle); },
+           .reset = [&] { std::copy(shuffled.begin(), shuffled.end(), a.ja.begin()); }});
+}
+
+coordinates shuffled_entries(const csr& a) {
+  coordinates result{a.rows, a.columns, {}, a.ja, a.a};
+  for (int row = 0; row < a.rows; ++row) result.row.resize(a.ia[row + 1], row);
+  std::mt19937 random;
+  for (int k = 1; k < a.entries(); ++k) {
+    const int other = random() % (k + 1);
+    std::swap(result.row[k], result.row[other]);
+    std::swap(result.column[k], result.column[other]);
+    std::swap(result.value[k], result.value[other]);
+  }
+  return result;
+}
+
+void measure_coo_to_csr(const std::string& name, csr rows) {
+  const coordinates a = shuffled_entries(rows);
+  handle_slot coo, result;
+  layer::sparse_create_coo(coo.renewed(), 0, a.rows, a.columns, rows.entries(), a.row.data(),
+                           a.column.data(), a.value.data());
+  contest row{.problem = "shuffled COO to CSR " + name,
+              .layer = [&] { zeb_sparse_convert_csr_i4(coo, ZEB_SPARSE_PLAIN, result.renewed()); }};
+  if constexpr (ZEB_WITH_EIGEN) row.peers.push_back(eigen_from_triplets(a));
+  measure(row);
+}
+
+const family create("handles/create", [] { on_both_problems(measure_create); });
+const family transpose("handles/transpose", [] { on_both_problems(measure_transpose); });
+const family coo("handles/coo", [] { on_both_problems(measure_coo_to_csr); });
+const family order("handles/order", [] {
+  on_both_problems(measure_order);
+  measure_order("one row of 10^6", test::random_rows(1, 1 << 30, 1'000'000));
+});
+
+}  // namespace
+}  // namespace zeb::bench
