@@ -3,6 +3,7 @@
 
 #include "zeb/blas.h"
 #include "zeb/direct_solver.h"
+#include "zeb/direct_solver/factorization.h"
 #include "zeb/direct_solver/graph.h"
 #include "zeb/direct_solver/ordering.h"
 #include "zeb/direct_solver/refinement.h"

@@ -1,42 +1,27 @@
 #include "core/direct_solver/factorization/memory.hpp"
 
-#include <sys/mman.h>
-
-#include <cstdint>
 #include <numeric>
 
 #include "zeb_core/define.hpp"
 #include "zeb_core/direct_solver/factor_kernels.hpp"
-#include "zeb_core/split.hpp"
 
 namespace zeb::direct_solver {
 namespace {
 
 constexpr int l_array = 8, u_array = 9;
 
-/// The pages stay untouched: the workers' loads fault them in, side by side. Huge ones save most of
-/// those faults, and the misses of address translation along the rows of a tall panel.
-template <class T>
-array<T> panels_for(offset values) {
-  constexpr std::uintptr_t huge_page = 2 << 20;
-  array<T> panels(values);
-  const auto first = round_up(reinterpret_cast<std::uintptr_t>(panels.begin()), huge_page);
-  const auto end = reinterpret_cast<std::uintptr_t>(panels.end()) / huge_page * huge_page;
-  if (first < end) madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);
-  return panels;
-}
-
+/// The panels' pages stay untouched: the workers' loads fault them in, side by side.
 template <class T>
 void obtain_array(int number, solver_state<T>& state) {
   numeric_factor<T>& factor = *state.fact_cur;
   if (number == l_array && !factor.factor_values) {
     factor.pivots = no_interchanges(state);
-    factor.factor_values = panels_for<T>(state.l_size() + state.entries());
+    factor.factor_values = array<T>(state.l_size() + state.entries());
     state.context.add_bytes(factor.factor_values.bytes());
   } else if (number == u_array && factor.factor_values && !factor.u_values &&
              is_unsymmetric(state.type)) {
     factor.column_pivots = no_interchanges(state);
-    factor.u_values = panels_for<T>(state.u_size());
+    factor.u_values = array<T>(state.u_size());
     state.context.add_bytes(factor.u_values.bytes());
   }
 }
