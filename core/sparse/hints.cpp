@@ -1,5 +1,6 @@
 /// The hints on a handle, and the optimize stage that takes each to its inspector.
 
+#include "core/sparse/solve/tuning.hpp"
 #include "zeb/sparse.h"
 #include "zeb_core/define.hpp"
 #include "zeb_core/sparse/records.hpp"
@@ -27,6 +28,9 @@ struct inspector_row {
 
 /// A hint that has no row here is left to the default path of its call.
 constexpr inspector_row inspectors[] = {
+    {hint_list::trsv, sparse_format::csr, inspect_trsv_tuned},
+    {hint_list::trsv, sparse_format::bsr, exported<zeb_sparse_optimize_bsr_trsv_i4>},
+    {hint_list::symgs, sparse_format::csr, inspect_symgs_tuned},
     {hint_list::trsm, sparse_format::bsr, exported<zeb_sparse_optimize_bsr_trsm_i4>},
 };
 

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "core/spblas/block_elimination.hpp"
 #include "core/spblas/kernels.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/scratch.hpp"
@@ -76,40 +77,6 @@ void gauss(int lower, int nonunit, ZEB_BSR_SOLVE_OPERANDS(T)) {
   solve(triangular_form(transposed ? 0 : 1, (lower != 0) != transposed, nonunit),
         rows_of(zero_based, *lb, val, indx, pntrb, pntre, *flag), rows_in({0, *m}, *lb),
         dense(c, *ldc, zero_based), {0, *count});
-}
-
-/// Takes `factor` times one row of a matrix from another, in these columns.
-template <class T>
-void subtract_row(dense<T> x, int from, T factor, int row, share columns) {
-  for (int j = columns.first; j < columns.end(); ++j) x(from, j) -= factor * x(row, j);
-}
-
-template <class T>
-void swap_rows(dense<T> x, int one, int other, share columns) {
-  for (int j = columns.first; j < columns.end(); ++j) std::swap(x(one, j), x(other, j));
-}
-
-/// X := inv(D) X by elimination with row exchanges, which ruins the block D.
-template <class T>
-void solve_with_block(int order, dense<T> d, dense<T> x, share columns) {
-  for (int step = 0; step < order; ++step) {
-    const share open{step, order - step};
-    int pivot = step;
-    for (int i = step + 1; i < order; ++i) {
-      if (std::abs(d(i, step)) > std::abs(d(pivot, step))) pivot = i;
-    }
-    swap_rows(d, step, pivot, open);
-    swap_rows(x, step, pivot, columns);
-    for (int i = step + 1; i < order; ++i) {
-      const T factor = d(i, step) / d(step, step);
-      subtract_row(d, i, factor, step, open);
-      subtract_row(x, i, factor, step, columns);
-    }
-  }
-  for (int i = order - 1; i >= 0; --i) {
-    for (int known = i + 1; known < order; ++known) subtract_row(x, i, d(i, known), known, columns);
-    for (int j = columns.first; j < columns.end(); ++j) x(i, j) /= d(i, i);
-  }
 }
 
 /// C := inv(D) C for the diagonal blocks D of a matrix of this order; `block` has room for one.

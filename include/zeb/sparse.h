@@ -10,6 +10,8 @@
 
 #include "zeb/sparse/codes.h"
 #include "zeb/sparse/convert.h"
+#include "zeb/sparse/gauss_seidel.h"
 #include "zeb/sparse/handle.h"
 #include "zeb/sparse/product_drivers.h"
 #include "zeb/sparse/products.h"
+#include "zeb/sparse/solve.h"

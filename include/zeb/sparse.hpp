@@ -26,5 +26,9 @@ inline constexpr overloads<ZEB_ALL(zeb_sparse_, _csr__g_n_syrk_i4)> sparse_csr_s
 inline constexpr overloads<ZEB_ALL(zeb_sparse_, _bsr__g_n_syrk_i4)> sparse_bsr_syrk;
 inline constexpr overloads<ZEB_ALL(zeb_sparse_, _csr_ng_n_spmmd_i4)> sparse_csr_spmmd;
 inline constexpr overloads<ZEB_ALL(zeb_sparse_, _bsr_ng_n_spmmd_i4)> sparse_bsr_spmmd;
+inline constexpr overloads<ZEB_ALL(zeb_sparse_, _trsv_i4)> sparse_trsv;
+inline constexpr overloads<ZEB_ALL(zeb_sparse_, _trsm_i4)> sparse_trsm;
+inline constexpr overloads<ZEB_ALL(zeb_sparse_, _symgs_i4)> sparse_symgs;
+inline constexpr overloads<ZEB_ALL(zeb_sparse_, _symgs_mv_i4)> sparse_symgs_mv;
 
 }  // namespace zeb::layer

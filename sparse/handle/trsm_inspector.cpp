@@ -3,6 +3,7 @@
 #include "sparse/handle/diagonal.hpp"
 #include "sparse/handle/sort.hpp"
 #include "sparse/handle/transpose.hpp"
+#include "sparse/solve/executors.hpp"
 
 namespace zeb::sparse {
 namespace {
@@ -26,7 +27,11 @@ int optimize_bsr_trsm(sparse_matrix_handle& a, sparse_hint_record& hint) {
       hint.operation == op::plain ? *a.own_record : *a.transposed_record;
   if (would_lose_a_block(record, hint.descr)) return status::unsupported;
   if (ensure_record(record.exec_record) == nullptr) return status::failed;
-  return diag_prepare<T>(record, hint.descr);
+  if (const int error = diag_prepare<T>(record, hint.descr)) return error;
+  if (hint.descr.type == matrix_type::block_diagonal && hint.layout != dense_layout::row_major) {
+    hint.executor = solve_executors<T>::bsr_ntd_trsm_exec;
+  }
+  return status::ok;
 }
 
 }  // namespace

@@ -1,0 +1,191 @@
+/// The Gauss-Seidel step on a matrix as it is stored: rows in any order, entries that add up.
+///
+/// It needs one work vector. The first pass over the matrix checks the diagonal and writes only
+/// that vector, so a step that fails has not touched x.
+
+#include <algorithm>
+
+#include "core/spblas/access.hpp"
+#include "zeb/sparse/gauss_seidel.h"
+#include "zeb_core/define.hpp"
+#include "zeb_core/sparse/gauss_seidel.hpp"
+
+namespace zeb::sparse {
+namespace {
+
+using core::spblas::matrix_form;
+
+matrix_form form_of(int type, int fill, int diag) {
+  const char triangle = fill == fill_mode::lower ? 'l' : 'u';
+  const char diagonal = type != matrix_type::general && diag == diag_type::unit ? 'u' : 'n';
+  switch (type) {
+    case matrix_type::symmetric:
+    case matrix_type::hermitian:
+      if (!is_one_triangle(fill)) break;
+      return {'n', type == matrix_type::symmetric ? 's' : 'h', triangle, diagonal};
+    case matrix_type::triangular:
+    case matrix_type::block_triangular:
+      return {'n', 't', triangle, diagonal};
+    case matrix_type::diagonal:
+    case matrix_type::block_diagonal:
+      return {'n', 'd', '_', diagonal};
+  }
+  return {'n', 'g', '_', diagonal};
+}
+
+template <class T>
+struct stored_step {
+  bool is_mirrored() const { return form.where == core::spblas::placement::mirrored; }
+
+  /// Calls left(column, value) and right(column, value) for the stored entries of row i that count
+  /// on either side of the diagonal, and returns the diagonal element.
+  template <class Left, class Right>
+  T walk(int i, Left left, Right right) const {
+    const bool takes_left = form.takes(-1), takes_right = form.takes(1);
+    T diagonal{0};
+    for (int e = pattern.begin(i), end = pattern.end(i); e < end; ++e) {
+      const int j = pattern.column(e);
+      if (j < i) {
+        if (takes_left) left(j, values[e]);
+      } else if (j > i) {
+        if (takes_right) right(j, values[e]);
+      } else {
+        diagonal += values[e];
+      }
+    }
+    return form.unit ? T{1} : form.diagonal_value(diagonal);
+  }
+
+  static constexpr auto skip = [](int, T) {};
+
+  /// Takes the mirror image of row i, times `factor`, off the work vector.
+  T scatter(int i, T factor) const {
+    const auto subtract = [&](int j, T value) { work[j] -= form.mirror_value(value) * factor; };
+    return walk(i, subtract, subtract);
+  }
+
+  T start_value(int j) const { return alpha == T{0} ? T{0} : alpha * x[j]; }
+  /// The entries beyond the rows are never written.
+  T final_value(int j) const { return j < rows ? x[j] : start_value(j); }
+
+  /// Without a mirror image. The work vector takes the values of the forward sweep.
+  bool step_by_rows() const {
+    const auto solve_row = [&](int i, auto value_right_of, T& unknown) {
+      T left{0}, right{0};
+      const T diagonal = walk(
+          i, [&](int j, T value) { left += value * work[j]; },
+          [&](int j, T value) { right += value * value_right_of(j); });
+      unknown = (b[i] - left - right) / diagonal;
+      return diagonal != T{0};
+    };
+    for (int i = 0; i < rows; ++i) {
+      if (!solve_row(
+              i, [&](int j) { return start_value(j); }, work[i]))
+        return false;
+    }
+    for (int i = rows - 1; i >= 0; --i)
+      solve_row(
+          i, [&](int j) { return final_value(j); }, x[i]);
+    return true;
+  }
+
+  /// A stored row of the upper triangle is a column of L. The work vector becomes b - L x'.
+  bool step_from_upper() const {
+    const auto solve_row = [&](int i, auto value_of, T& unknown) {
+      T right{0};
+      const T diagonal = walk(i, skip, [&](int j, T value) { right += value * value_of(j); });
+      unknown = (work[i] - right) / diagonal;
+      return diagonal != T{0};
+    };
+    std::copy_n(b, rows, work);
+    for (int i = 0; i < rows; ++i) {
+      T unknown;
+      if (!solve_row(
+              i, [&](int j) { return start_value(j); }, unknown))
+        return false;
+      scatter(i, unknown);
+    }
+    for (int i = rows - 1; i >= 0; --i)
+      solve_row(
+          i, [&](int j) { return x[j]; }, x[i]);
+    return true;
+  }
+
+  /// A stored row of the lower triangle is a column of U. The work vector becomes b - U x, and then
+  /// b - L x'.
+  bool step_from_lower() const {
+    std::copy_n(b, rows, work);
+    for (int i = 0; i < rows; ++i) {
+      if (scatter(i, start_value(i)) == T{0}) return false;
+    }
+    for (int i = 0; i < rows; ++i) {
+      T left{0};
+      const T diagonal = walk(
+          i, [&](int j, T value) { left += value * x[j]; }, skip);
+      x[i] = (work[i] - left) / diagonal;
+      work[i] = b[i] - left;
+    }
+    for (int i = rows - 1; i >= 0; --i) {
+      x[i] = work[i] / walk(i, skip, skip);
+      scatter(i, x[i]);
+    }
+    return true;
+  }
+
+  /// False if a diagonal element is missing or zero.
+  bool step() const {
+    return !is_mirrored() ? step_by_rows() : form.lower() ? step_from_lower() : step_from_upper();
+  }
+
+  void multiply(T* y) const {
+    std::fill_n(y, rows, T{0});
+    for (int i = 0; i < rows; ++i) {
+      T sum{0};
+      const auto add = [&](int j, T value) {
+        sum += value * final_value(j);
+        if (is_mirrored()) y[j] += form.mirror_value(value) * x[i];
+      };
+      const T diagonal = walk(i, add, add);
+      y[i] += sum + diagonal * x[i];
+    }
+  }
+
+  matrix_form form;
+  int rows;
+  row_pattern pattern;
+  const T* values;
+  T alpha;
+  const T* b;
+  T* x;
+  T* work;
+};
+
+/// A null y is not computed.
+template <class T>
+[[gnu::flatten, gnu::noinline]] int symgs_mv_def(ZEB_SYMGS_OPERANDS(T), T* y, int type, int fill,
+                                                 int diag) {
+  const auto work = array<T>::if_granted(rows);
+  if (!work) return status::no_memory;
+  const row_pattern pattern{index_base, rows_start, rows_end, col_indx};
+  const stored_step<T> matrix{
+      form_of(type, fill, diag), rows, pattern, values, alpha, b, x, work.data()};
+  if (!matrix.step()) return status::invalid;
+  if (y != nullptr) matrix.multiply(y);
+  return status::ok;
+}
+
+template <class T>
+int symgs_def(ZEB_SYMGS_OPERANDS(T), int type, int fill, int diag) {
+  return symgs_mv_def<T>(rows, index_base, values, rows_start, rows_end, col_indx, alpha, b, x,
+                         nullptr, type, fill, diag);
+}
+
+}  // namespace
+}  // namespace zeb::sparse
+
+#define ZEB_EXPORT_SYMGS(p, T, R)                                                   \
+  ZEB_DEFINE(zeb_sparse_##p##_csr__g_n_symgs_def_i4, 12, zeb::sparse::symgs_def<T>) \
+  ZEB_DEFINE(zeb_sparse_##p##_csr__g_n_symgs_mv_def_i4, 13, zeb::sparse::symgs_mv_def<T>)
+ZEB_FOR_ALL_TYPES(ZEB_EXPORT_SYMGS)
+
+ZEB_DEFINE(zeb_sparse_optimize_csr_symgs_mv_i4, 3, zeb_sparse_optimize_csr_symgs_i4)

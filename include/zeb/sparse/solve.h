@@ -1,0 +1,43 @@
+/// Triangular and diagonal solves with a square matrix: y := alpha inv(op(A)) x, where x may be y.
+///
+/// They work on every format as it is. For many solves with a CSR matrix, announce each operation
+/// and descriptor with zeb_sparse_set_sv_hint_i4 and optimize: trsv then runs on all threads where
+/// the pattern allows, as that of a three-dimensional grid in its natural order does. Both factors
+/// of an incomplete LU may lie in one handle, with a hint each. After optimize
+///
+/// - the values must not change, and
+/// - solves with the same triangle must not overlap.
+///
+/// The types GENERAL to TRIANGULAR all mean the triangle that `fill` names. In BSR it cuts through
+/// the diagonal blocks, which the other types take whole; give BLOCK_TRIANGULAR a fill of LOWER or
+/// UPPER. A BSR matrix must be zero-based with row-major blocks, or one-based with column-major.
+///
+/// A zero on the diagonal is reported by optimize. A solve without it may just divide by the zero.
+#pragma once
+
+#include "zeb/sparse/codes.h"
+
+/// zeb_sparse_?_trsv_i4: for one vector.
+#define ZEB_SPARSE_TRSV(name, T, R)                                                                \
+  int name(int operation, T alpha, sparse_matrix_handle* a, sparse_matrix_descr descr, const T* x, \
+           T* y)
+ZEB_DECLARE_ALL(ZEB_SPARSE_TRSV, zeb_sparse_, _trsv_i4)
+
+/// zeb_sparse_?_trsm_i4: for at least one column; with CSR and CSC the threads share the columns.
+/// UNSUPPORTED are
+///
+/// - row-major operands with a one-based matrix, unless it is CSR;
+/// - column-major operands with a zero-based BSR matrix;
+/// - in BSR, the conjugate transpose of a triangle, which leaves alpha x in y;
+/// - in BSR, BLOCK_DIAGONAL without an optimized hint. Such a hint is served for column-major
+///   operands of either index base, and not for the conjugate transpose.
+#define ZEB_SPARSE_TRSM(name, T, R)                                                                \
+  int name(int operation, T alpha, sparse_matrix_handle* a, sparse_matrix_descr descr, int layout, \
+           const T* x, int columns, int ldx, T* y, int ldy)
+ZEB_DECLARE_ALL(ZEB_SPARSE_TRSM, zeb_sparse_, _trsm_i4)
+
+/// The inspectors of trsv; that of BSR only sorts the rows. The last argument is not read.
+ZEB_DECLARE(int zeb_sparse_optimize_csr_trsv_i4(sparse_matrix_handle* a, sparse_hint_record* hint,
+                                                int unused))
+ZEB_DECLARE(int zeb_sparse_optimize_bsr_trsv_i4(sparse_matrix_handle* a, sparse_hint_record* hint,
+                                                int unused))
