@@ -115,7 +115,7 @@ TEST(solver_routes, settings_out_of_range_or_beyond_their_route_are_refused) {
   constexpr int partial = ZEB_KIV_PARTIAL, inverse = ZEB_KIV_INVERSE;
   constexpr int diagonals = ZEB_KIV_KEEP_DIAGONALS, changed = ZEB_KIV_CHANGED_ROWS;
   const struct {
-    int phase;  ///< The first that refuses.
+    int phase;  ///< It refuses, and those before it do not.
     solver_settings settings;
     int type = 2;
   } cases[] = {{11, {{partial, 4}}},
@@ -158,8 +158,8 @@ TEST(solver_routes, settings_out_of_range_or_beyond_their_route_are_refused) {
                {33, {{solve_path, fused_solve}, {partial, 1}}},
                {33, {{solve_path, in_context}, {blocks, 2}}},
                {33, {{solve_path, in_context}, {blocks, -50}}},
-               {33, {{solve_path, serial}, {disk, 2}}},
-               {33, {{solve_path, in_context}, {disk, 1}}},
+               {13, {{solve_path, serial}, {disk, 2}}},
+               {13, {{solve_path, in_context}, {disk, 1}}},
                {33, {{ZEB_KIV_CGS_DIGITS, 6}, {blocks, 2}}}};
   for (const auto& c : cases) {
     SCOPED_TRACE(testing::PrintToString(c.settings));
