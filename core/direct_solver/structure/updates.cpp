@@ -9,8 +9,9 @@
 namespace zeb::direct_solver {
 namespace {
 
-/// The values of a group, and of the largest subtree that may join one.
-constexpr offset group_values = 1 << 20, subtree_values = group_values / 16;
+/// The values of a group, and of the largest subtree that may join one. On a 1000 x 1000 grid
+/// groups of a quarter and of four times this size factorized a tenth to a quarter slower.
+constexpr offset group_values = 1 << 18, subtree_values = group_values / 16;
 
 /// The group of each supernode (from 0 here), with the marked ones in the last and the rest of the
 /// top of the tree in the one before. Returns the number of groups.
