@@ -36,7 +36,8 @@ class factorized_problem {
         solver_(type, a_, {{ZEB_KIV_PIVOTING, 1}}) {
     solver_.run(ZEB_KIV_ANALYSE_AND_FACTORIZE);
     peers_ = peers_of(solver_, a_);
-    openblas_set_num_threads(zeb_serv_get_max_threads());
+    // Threads gain nothing on small fronts, and CHOLMOD's own fight those of OpenBLAS.
+    openblas_set_num_threads(dimensions == 3 && type != 2 ? zeb_serv_get_max_threads() : 1);
     for (const named_solver& other : peers_) other.solver->factorize();
     openblas_set_num_threads(1);
   }
