@@ -28,21 +28,31 @@ double cap_of(const direct_solver::factor_structure& structure) {
   return structure.l_size() / path;
 }
 
+double on_one_thread(const action& work) {
+  openblas_set_num_threads(1);
+  return test::best_seconds(work, {}, 0.03, 1);
+}
+
 class factorized_problem {
  public:
   factorized_problem(int dimensions, int type)
       : name_(formatted("%d-D type %d", dimensions, type)),
+        has_large_fronts_(dimensions == 3),
         a_(test::grid_matrix(solver_grid(dimensions, type), 1)),
         solver_(type, a_, {{ZEB_KIV_PIVOTING, 1}}) {
     solver_.run(ZEB_KIV_ANALYSE_AND_FACTORIZE);
+  }
+
+  /// Threads gain nothing on small fronts, and CHOLMOD's own fight those of OpenBLAS.
+  void invite_peers() {
     peers_ = peers_of(solver_, a_);
-    // Threads gain nothing on small fronts, and CHOLMOD's own fight those of OpenBLAS.
-    openblas_set_num_threads(dimensions == 3 && type != 2 ? zeb_serv_get_max_threads() : 1);
+    openblas_set_num_threads(has_large_fronts_ && solver_.type != 2 ? zeb_serv_get_max_threads()
+                                                                    : 1);
     for (const named_solver& other : peers_) other.solver->factorize();
     openblas_set_num_threads(1);
   }
 
-  void measure_solve(const char* route_name, int route, int nrhs, bool with_peers = true) {
+  void measure_solve(const char* route_name, int route, int nrhs) {
     matrix<double> b = test::right_hand_sides<double>(a_.rows, nrhs), x = b;
     const auto first_column = [&](const matrix<double>& all) {
       return matrix<double>(a_.rows, 1).fill([&](int i, int) { return all(i, 0); });
@@ -55,10 +65,15 @@ class factorized_problem {
                 .error = error};
     if (nrhs == 1)
       row.remark = [&](double) { return formatted("cap %.1f", cap_of(solver_.state())); };
-    for (const named_solver& other : with_peers ? std::span(peers_) : std::span<named_solver>()) {
+    const bool threaded = has_large_fronts_ && route != ZEB_KIV_SOLVE_SERIAL;
+    for (const named_solver& other : peers_) {
       const action work = [&] { other.solver->solve(b.data(), x.data(), nrhs); };
       row.peers.push_back({.name = other.name,
-                           .seconds = [work] { return at_better_thread_count(work); },
+                           .seconds =
+                               [work, threaded] {
+                                 return threaded ? at_better_thread_count(work)
+                                                 : on_one_thread(work);
+                               },
                            .error = error});
     }
     row.layer();
@@ -87,36 +102,45 @@ class factorized_problem {
 
  private:
   std::string name_;
+  bool has_large_fronts_;
   test::csr_matrix<double> a_;
   test::solver<double> solver_;
   std::vector<named_solver> peers_;
 };
 
-/// The row of the serial route shows one thread against the peers.
-template <int dimensions, int type>
-void one_column() {
+/// The row of the serial route shows one thread against one of each peer.
+template <int dimensions, int type, int nrhs>
+void against_peers() {
   factorized_problem problem(dimensions, type);
-  problem.measure_solve("default", ZEB_KIV_SOLVE_AUTOMATIC, 1);
-  problem.measure_solve("serial", ZEB_KIV_SOLVE_SERIAL, 1);
-  problem.measure_solve("levels", ZEB_KIV_SOLVE_LEVELS, 1, false);
-  problem.measure_solve("context", ZEB_KIV_SOLVE_CONTEXT, 1, false);
+  problem.invite_peers();
+  problem.measure_solve("default", ZEB_KIV_SOLVE_AUTOMATIC, nrhs);
+  if (nrhs == 1) problem.measure_solve("serial", ZEB_KIV_SOLVE_SERIAL, nrhs);
+}
+
+template <int dimensions, int type>
+void other_routes() {
+  factorized_problem problem(dimensions, type);
+  problem.measure_solve("levels", ZEB_KIV_SOLVE_LEVELS, 1);
+  problem.measure_solve("context", ZEB_KIV_SOLVE_CONTEXT, 1);
+  problem.measure_solve("context", ZEB_KIV_SOLVE_CONTEXT, 64);
   problem.measure_refinement();
 }
 
 template <int dimensions, int type>
-void many_columns() {
-  factorized_problem problem(dimensions, type);
-  problem.measure_solve("default", ZEB_KIV_SOLVE_AUTOMATIC, 64);
-  problem.measure_solve("context", ZEB_KIV_SOLVE_CONTEXT, 64, false);
-}
+struct families_of {
+  explicit families_of(const std::string& problem) {
+    family(("solve1/" + problem).c_str(), against_peers<dimensions, type, 1>);
+    family(("solve64/" + problem).c_str(), against_peers<dimensions, type, 64>);
+    family(("solve_routes/" + problem).c_str(), other_routes<dimensions, type>);
+  }
+};
 
-const family families[] = {
-    {"solve1/2d/cholesky", one_column<2, 2>},    {"solve1/3d/cholesky", one_column<3, 2>},
-    {"solve1/2d/ldl", one_column<2, -2>},        {"solve1/3d/ldl", one_column<3, -2>},
-    {"solve1/2d/lu", one_column<2, 11>},         {"solve1/3d/lu", one_column<3, 11>},
-    {"solve64/2d/cholesky", many_columns<2, 2>}, {"solve64/3d/cholesky", many_columns<3, 2>},
-    {"solve64/2d/ldl", many_columns<2, -2>},     {"solve64/3d/ldl", many_columns<3, -2>},
-    {"solve64/2d/lu", many_columns<2, 11>},      {"solve64/3d/lu", many_columns<3, 11>}};
+const families_of<2, 2> plane_cholesky("2d/cholesky");
+const families_of<3, 2> solid_cholesky("3d/cholesky");
+const families_of<2, -2> plane_ldl("2d/ldl");
+const families_of<3, -2> solid_ldl("3d/ldl");
+const families_of<2, 11> plane_lu("2d/lu");
+const families_of<3, 11> solid_lu("3d/lu");
 
 }  // namespace
 }  // namespace zeb::bench

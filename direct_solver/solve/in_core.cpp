@@ -24,6 +24,7 @@ template <class T>
 struct block_solve {
   factor_view<T> factor;
   solve_kind kind;
+  int factor_kind;
   solve_phases phases;
   int n, nsuper;
   int nrhs;
@@ -32,7 +33,14 @@ struct block_solve {
 
   vectors<T> columns() const { return {x, nrhs, factor.layout.first_row_of(n + 1)}; }
   supernode_range all() const { return {1, nsuper}; }
-  block_kernels<T> kernels() const { return {factor, kind, nrhs != 1}; }
+
+  block_kernels<T> kernels() const {
+    const bool is_other_kind = kind.form == factor_form::cholesky && factor_kind != 0;
+    return {.factor = factor,
+            .kind = kind,
+            .blocks_below_conjugated = nrhs != 1,
+            .has_unit_backward_diagonal = is_other_kind && !kind.conjugated};
+  }
 };
 
 /// The supernodes of each step, and those whose diagonal blocks any of them reads.
@@ -234,18 +242,18 @@ void solve_in_parallel(const block_solve<T>& job, const int* nrhs, int parts, co
 }  // namespace zeb::direct_solver
 
 /// The record of a call; the arguments behind `diagonal_follows` describe variable blocks.
-#define ZEB_BLOCK_SOLVE(T, diagonal_follows, ...)                                       \
-  {                                                                                     \
-    .factor = {{super_start, index_start, row_index, value_start,                       \
-                *has_u != 0 ? u_value_start : nullptr, *block_size, __VA_ARGS__},       \
-               factor_values,                                                           \
-               u_values,                                                                \
-               pivots,                                                                  \
-               column_pivots},                                                          \
-    .kind = solve_kind::of<T>(factor_form_of(*has_u, *factor_kind, *diagonal_pivoting), \
-                              *conj_sign, transposition_of(*trans)),                    \
-    .phases = solve_phases::of(*mode, diagonal_follows), .n = *n, .nsuper = *nsuper,    \
-    .nrhs = *nrhs, .x = x, .work_height = offset{*panel_height} * *block_size           \
+#define ZEB_BLOCK_SOLVE(T, diagonal_follows, ...)                                                \
+  {                                                                                              \
+    .factor = {{super_start, index_start, row_index, value_start,                                \
+                *has_u != 0 ? u_value_start : nullptr, *block_size, __VA_ARGS__},                \
+               factor_values,                                                                    \
+               u_values,                                                                         \
+               pivots,                                                                           \
+               column_pivots},                                                                   \
+    .kind = solve_kind::of<T>(factor_form_of(*has_u, *factor_kind, *diagonal_pivoting),          \
+                              *conj_sign, transposition_of(*trans)),                             \
+    .factor_kind = *factor_kind, .phases = solve_phases::of(*mode, diagonal_follows), .n = *n,   \
+    .nsuper = *nsuper, .nrhs = *nrhs, .x = x, .work_height = offset{*panel_height} * *block_size \
   }
 
 #define ZEB_EXPORT_SCHEDULES(range_signature, level_signature, T, ...)                          \

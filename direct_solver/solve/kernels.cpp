@@ -40,7 +40,13 @@ int block_kernels<T>::backward(supernode_range range, vectors<T> x, T* work) con
   for (int number = range.last; number >= range.first; --number) {
     const supernode_view<T> s = factor.supernode(number);
     fold_rows_below(factor.layout, s, backward_block(kind, s), x, work, arithmetic::blas);
-    status = solve_block_backward(kind, s, x, arithmetic::blas, prepared);
+    if (has_unit_backward_diagonal) {
+      triangle shape = kind.backward_triangle();
+      shape.unit = true;
+      solve_triangle(shape, s.width, s.l, s.height, x.from_row(s.first_row), arithmetic::blas);
+    } else {
+      status = solve_block_backward(kind, s, x, arithmetic::blas, prepared);
+    }
   }
   return status;
 }

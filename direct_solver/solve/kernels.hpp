@@ -15,6 +15,8 @@ struct block_kernels {
   /// The driver has conjugated the blocks that the forward step multiplies with, if the system is a
   /// conjugate one. Otherwise the kernel does so itself, round each product.
   bool blocks_below_conjugated = false;
+  /// A Cholesky factor whose diagonal only the forward step divides by.
+  bool has_unit_backward_diagonal = false;
 
   /// `work` holds the tallest panel's height for each column.
   int forward(supernode_range range, vectors<T> x, T* work,

@@ -182,6 +182,18 @@ TEST(in_core, keeps_u_when_the_factor_kind_is_that_of_row_pivots) {
   }
 }
 
+TEST(in_core, a_factor_of_another_kind_has_a_unit_diagonal_on_the_way_back) {
+  hand_factor<double> f({2});
+  matrix<double> x = f.solution(2), expected = x;
+  block_call<double>{.f = f, .by = serial, .mode = 3, .range = {1, 3}, .factor_kind = 1}(x);
+  for (const int number : {1, 2, 3}) {
+    const supernode_view<double> s = f.view().supernode(number);
+    for (int j = 0; j < s.width; ++j) s.diagonal(j) = 1;
+  }
+  block_call<double>{.f = f, .by = serial, .mode = 3, .range = {1, 3}}(expected);
+  EXPECT_TRUE(same(x, expected));
+}
+
 TEST(in_core, takes_the_leaves_from_behind_the_column_count_after_the_marker) {
   hand_factor<double> f({.type = 2, .parts = 2});
   const std::vector<int> table(&f.ddist[level_table], f.ddist.end());

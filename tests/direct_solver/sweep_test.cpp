@@ -3,8 +3,20 @@
 
 #include "tests/direct_solver/hand_factor.hpp"
 #include "tests/support/core_watch.hpp"
+#include "zeb_core/direct_solver/factor_kernels.hpp"
 #include "zeb_core/direct_solver/solve_drivers.hpp"
 #include "zeb_core/direct_solver/solve_kernels.hpp"
+
+namespace {
+
+const void* values_on_disk = nullptr;
+
+}  // namespace
+
+ZEB_API ZEB_KIV_OOC_TRANSFER(zeb_kiv_kiv_ooc_read) noexcept {
+  EXPECT_TRUE(context != nullptr && stream == 0);
+  std::memcpy(buffer, static_cast<const char*>(values_on_disk) + position * size, count * size);
+}
 
 namespace zeb::test {
 namespace {
@@ -121,6 +133,26 @@ TYPED_TEST(context_drivers, report_refused_memory_and_restore_the_factor) {
     // The barriers and the scratch of the two sweeps; without the rest they run serially.
     EXPECT_EQ(failures, 3);
     EXPECT_GT(requests, failures);
+  }
+}
+
+TEST(context_drivers, read_the_panels_of_the_diagonal_step_from_disk) {
+  using T = zeb_complex_double;
+  for (const factor_plan& plan : context_plans<T>()) {
+    for (const int columns : {1, 2}) {
+      SCOPED_TRACE(describe(plan, "columns", columns));
+      hand_factor<T> f(plan);
+      const int trans = is_hermitian(plan.type) ? 1 : 2;
+      matrix<T> expected = f.solution(columns), x = expected;
+      drive(f, expected, trans, 332);
+
+      const array<T> values = std::move(f.fact_cur->factor_values);
+      values_on_disk = values.data();
+      f.context.ooc.l_buffer = array<T>(f.largest_panel);
+      f.params[ZEB_KIV_OUT_OF_CORE] = ZEB_KIV_PANEL_RANGES;
+      EXPECT_EQ(drive(f, x, trans, 332), 0);
+      EXPECT_TRUE(same(x, expected));
+    }
   }
 }
 
