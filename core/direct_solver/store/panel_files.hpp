@@ -1,0 +1,52 @@
+/// The files of a factor on disk: images of the arrays that would hold its values in memory.
+#pragma once
+
+#include <array>
+
+#include "zeb_core/direct_solver/records.hpp"
+#include "zeb_core/direct_solver/tree.hpp"
+
+namespace zeb::direct_solver {
+
+constexpr int l_stream = 0, u_stream = 1;
+
+/// A file is made in TMPDIR when it is first written, and unlinked at once: nothing stays behind,
+/// however the process ends. Places and sizes count bytes. Reads may run side by side.
+class panel_files : public attachment {
+ public:
+  panel_files() = default;
+  panel_files(const panel_files&) = delete;
+  panel_files& operator=(const panel_files&) = delete;
+  ~panel_files() override;
+
+  /// Both are false unless every byte has been moved.
+  [[nodiscard]] bool read(int stream, void* buffer, offset place, offset size) const;
+  [[nodiscard]] bool write(int stream, const void* buffer, offset place, offset size);
+
+  /// Tells the system what will be read next.
+  void announce(int stream, offset place, offset size) const;
+
+ private:
+  std::array<int, 2> descriptors_ = {-1, -1};
+};
+
+/// The first value of a supernode in a stream, from 0; supernode nsuper + 1 gives their number.
+inline offset stream_start(const factor_layout& layout, int stream, int supernode) {
+  const int column = layout.super_start[supernode - 1];
+  return stream == l_stream ? layout.l_start_of(column) : layout.u_start_of(column);
+}
+
+inline offset stream_size(const factor_layout& layout, int stream, supernode_range range) {
+  return stream_start(layout, stream, range.last + 1) - stream_start(layout, stream, range.first);
+}
+
+/// The longest run at the front of a range, or at its back, that has at most `room` values.
+supernode_range leading_run(const factor_layout& layout, int stream, supernode_range range,
+                            offset room);
+supernode_range trailing_run(const factor_layout& layout, int stream, supernode_range range,
+                             offset room);
+
+/// The values that the budget allows each stream in memory: at least two of the largest panel.
+offset budget_per_stream(const solver_state_base& state, offset element_size);
+
+}  // namespace zeb::direct_solver
