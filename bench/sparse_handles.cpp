@@ -33,9 +33,14 @@ class handle_slot {
   sparse_matrix_handle* a_ = nullptr;
 };
 
+constexpr const char *stencil_name = "stencil 96", *random_name = "random 10^6 x 16";
+
+csr stencil() { return test::stencil(96); }
+csr random_rows() { return test::random_rows(1'000'000, 1'000'000, 16); }
+
 void on_both_problems(void (*rows)(const std::string&, csr)) {
-  rows("stencil 96", test::stencil(96));
-  rows("random 10^6 x 16", test::random_rows(1'000'000, 1'000'000, 16));
+  rows(stencil_name, stencil());
+  rows(random_name, random_rows());
 }
 
 void measure_create(const std::string& name, csr a) {
@@ -98,7 +103,10 @@ void measure_coo_to_csr(const std::string& name, csr rows) {
 
 const family create("handles/create", [] { on_both_problems(measure_create); });
 const family transpose("handles/transpose", [] { on_both_problems(measure_transpose); });
-const family coo("handles/coo", [] { on_both_problems(measure_coo_to_csr); });
+const family coo_stencil("handles/coo_stencil",
+                         [] { measure_coo_to_csr(stencil_name, stencil()); });
+const family coo_random("handles/coo_random",
+                        [] { measure_coo_to_csr(random_name, random_rows()); });
 const family order("handles/order", [] {
   on_both_problems(measure_order);
   measure_order("one row of 10^6", test::random_rows(1, 1 << 30, 1'000'000));

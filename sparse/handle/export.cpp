@@ -1,7 +1,9 @@
 /// The matrix of any handle as CSR arrays: the handle's own where they are that, else new ones.
 
 #include <algorithm>
-#include <cstdint>
+#include <cstddef>
+#include <cstring>
+#include <functional>
 
 #include "sparse/handle/arrays.hpp"
 #include "sparse/handle/row_sort.hpp"
@@ -40,10 +42,37 @@ struct csr_outputs {
   }
 };
 
+/// Sorts a short row, unless two of its entries share a column. The place of an entry is the number
+/// of smaller columns, which is counted in vectors and without a branch to mispredict.
+template <class T>
+bool sort_if_distinct(int* columns, T* values, int length) {
+  int places[short_row], sum = 0;
+  for (int k = 0; k < length; ++k) {
+    int smaller = 0;
+    for (int other = 0; other < length; ++other) smaller += columns[other] < columns[k];
+    sum += places[k] = smaller;
+  }
+  if (sum != length * (length - 1) / 2) return false;
+
+  const auto permute = [&]<class Item>(Item* items) {
+    std::byte old[short_row * sizeof(Item)];
+    std::memcpy(old, items, length * sizeof(Item));
+    for (int k = 0; k < length; ++k)
+      std::memcpy(items + places[k], old + k * sizeof(Item), sizeof(Item));
+  };
+  permute(columns);
+  permute(values);
+  return true;
+}
+
 /// Sorts a short row by passes over its neighbours. Two that share a column become one as soon as a
 /// pass meets them. Returns the new length.
 template <class T>
 int sort_and_add_up_short(int* columns, T* values, int length) {
+  if (std::adjacent_find(columns, columns + length, std::greater_equal{}) == columns + length ||
+      sort_if_distinct(columns, values, length))
+    return length;
+
   const sortable_entries<T, 1> entries{columns, {values}};
   for (bool changed = true; changed;) {
     changed = false;
