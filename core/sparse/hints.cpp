@@ -31,6 +31,11 @@ constexpr inspector_row inspectors[] = {
     {hint_list::trsv, sparse_format::csr, inspect_trsv_tuned},
     {hint_list::trsv, sparse_format::bsr, exported<zeb_sparse_optimize_bsr_trsv_i4>},
     {hint_list::symgs, sparse_format::csr, inspect_symgs_tuned},
+    {hint_list::mv, sparse_format::csr, exported<zeb_sparse_optimize_csr_mv_i4>},
+    {hint_list::mv, sparse_format::bsr, exported<zeb_sparse_optimize_bsr_mv_i4>},
+    {hint_list::dotmv, sparse_format::csr, exported<zeb_sparse_optimize_csr_dotmv_i4>},
+    {hint_list::mm, sparse_format::csr, exported<zeb_sparse_optimize_csr_mm_i4>},
+    {hint_list::mm, sparse_format::bsr, exported<zeb_sparse_optimize_bsr_mm_i4>},
     {hint_list::trsm, sparse_format::bsr, exported<zeb_sparse_optimize_bsr_trsm_i4>},
 };
 

@@ -121,11 +121,26 @@ struct bsr_rows : whole_rows {
     const T* const row = blocks.val + i % lb * row_step;
     for (std::ptrdiff_t e = stored.first; e < stored.end(); ++e) {
       const int block_column = blocks.indx[e] - blocks.base;
-      if (only_diagonal_blocks ? block_column != block_row : block_column >= block_columns)
-        continue;
+      const int distance = block_column - block_row;
+      if (distance < lowest || distance > highest || block_column >= block_columns) continue;
       const T* const values = row + e * lb * lb;
       for (int j = 0; j < lb; ++j) visit(block_column * lb + j, values[j * column_step]);
     }
+  }
+
+  /// Passes over the blocks of which a form takes no element, and returns that form.
+  matrix_form keep_blocks_touched_by(matrix_form form) {
+    lowest = std::min(form.lowest, 0);
+    highest = std::max(form.highest, 0);
+    return form;
+  }
+
+  /// Reads the triangle or diagonal of a form as one of whole blocks. Returns the form for what is
+  /// left: a general matrix, to which a unit diagonal is still to be added.
+  matrix_form keep_whole_blocks(matrix_form form, char operation) {
+    lowest = form.lowest;
+    highest = form.highest;
+    return {operation, 'g', '_', form.unit ? 'u' : '_'};
   }
 
   csr_rows<T> blocks;
@@ -133,7 +148,8 @@ struct bsr_rows : whole_rows {
   std::ptrdiff_t row_step, column_step;
   /// Blocks from this column on are passed over.
   int block_columns = INT_MAX;
-  bool only_diagonal_blocks = false;
+  /// So are those whose distance above the diagonal lies outside these bounds.
+  int lowest = INT_MIN, highest = INT_MAX;
 };
 
 /// Each entry is a run of its own: enough for a product, which needs no order.

@@ -28,30 +28,47 @@ bsr_rows<T> rows_of(bool zero_based, int lb, ZEB_CSR_ARRAYS(T), int flag = 0) {
   return {csr_rows(val, indx, pntrb, pntre, index_base(!zero_based, flag != 0)), lb, zero_based};
 }
 
-/// What all products share. Type 'd' stands for whole blocks, taken as a general matrix; of the
-/// one-based kernels only the general one heeds `count`.
+/// The matrix of a product: a form of single elements, or the same one of whole blocks.
+struct block_form {
+  block_form(matrix_form of_elements) : form(of_elements) {}
+  block_form(matrix_form of_blocks, int mode)
+      : form(of_blocks), whole_blocks(true), operation(operation_of_mode(mode)) {}
+
+  matrix_form form;
+  bool whole_blocks = false;
+  char operation = 'n';
+};
+
+/// What all products share. Of the one-based kernels only the general one heeds `count`.
 template <class T>
-void multiply(matrix_form form, bool zero_based, ZEB_BSR_PRODUCT_OPERANDS(T)) {
+void multiply(block_form matrix, bool zero_based, ZEB_BSR_PRODUCT_OPERANDS(T)) {
+  matrix_form form = matrix.form;
   auto a = rows_of(zero_based, *lb, val, indx, pntrb, pntre, *flag);
   const share rows = rows_in({0, *m}, *lb);
   const share columns = zero_based || form.type == 'g' ? share{0, *count} : one_column;
   const product<T> operands{*alpha, {b, *ldb, zero_based}, {c, *ldc, zero_based}, columns};
   if (form.where == placement::mirrored) a.block_columns = *m;
-  if (form.type == 'd' && !form.unit) {
-    a.only_diagonal_blocks = true;
-    form = matrix_form('n', 'g', '_', '_');
-  }
+  if (matrix.whole_blocks) form = a.keep_whole_blocks(form, matrix.operation);
   add_product(form, a, rows, operands);
   add_unit_diagonal(form, rows, operands);
 }
 
 matrix_form general_form(int mode) { return {operation_of_mode(mode), 'g', '_', '_'}; }
 matrix_form skew_form(int lower) { return {'n', 'a', triangle_letter(lower), '_'}; }
-matrix_form diagonal_form(int nonunit) { return {'n', 'd', '_', nonunit != 0 ? 'n' : 'u'}; }
+
+block_form diagonal_form(int option) {
+  if (option == 0) return matrix_form('n', 'd', '_', 'u');
+  return {matrix_form('n', 'd', '_', 'n'), option >= whole_blocks ? option - whole_blocks : 1};
+}
 
 matrix_form triangular_form(int mode, int lower, int nonunit) {
   const char diagonal = nonunit == without_diagonal ? '_' : nonunit != 0 ? 'n' : 'u';
   return {operation_of_mode(mode), 't', triangle_letter(lower), diagonal};
+}
+
+block_form triangle_of_product(int mode, int lower, int nonunit) {
+  if (mode < whole_blocks) return triangular_form(mode, lower, nonunit);
+  return {triangular_form(1, lower, nonunit), mode - whole_blocks};
 }
 
 template <char type>
@@ -83,7 +100,7 @@ void gauss(int lower, int nonunit, ZEB_BSR_SOLVE_OPERANDS(T)) {
 template <class T>
 void solve_with_diagonal_blocks(bsr_rows<T> a, int order, dense<T> block, dense<T> c,
                                 share columns) {
-  a.only_diagonal_blocks = true;
+  a.lowest = a.highest = 0;
   for_each_block(order, a.lb, [&](share block_row) {
     scale(T{0}, block, {0, a.lb}, {0, a.lb});
     for (int i = 0; i < a.lb; ++i) {
@@ -130,11 +147,11 @@ void bsr_mv(kernel_letters letters, share block_rows, ZEB_BSR_MV_OPERANDS(T)) {
 
 using namespace zeb::core::spblas;
 
-#define ZEB_EXPORT_PRODUCTS(prefix, T, zero_based)                                       \
-  ZEB_DEFINE(prefix##bsrmmgen, 14, product_with_option<T, zero_based, general_form>)     \
-  ZEB_DEFINE(prefix##bsrmmskew, 14, product_with_option<T, zero_based, skew_form>)       \
-  ZEB_DEFINE(prefix##bsrmmdiag, 14, product_with_option<T, zero_based, diagonal_form>)   \
-  ZEB_DEFINE(prefix##bsrmmtr, 16, product_with_triangle<T, zero_based, triangular_form>) \
+#define ZEB_EXPORT_PRODUCTS(prefix, T, zero_based)                                           \
+  ZEB_DEFINE(prefix##bsrmmgen, 14, product_with_option<T, zero_based, general_form>)         \
+  ZEB_DEFINE(prefix##bsrmmskew, 14, product_with_option<T, zero_based, skew_form>)           \
+  ZEB_DEFINE(prefix##bsrmmdiag, 14, product_with_option<T, zero_based, diagonal_form>)       \
+  ZEB_DEFINE(prefix##bsrmmtr, 16, product_with_triangle<T, zero_based, triangle_of_product>) \
   ZEB_DEFINE(prefix##bsrmmsym, 16, product_with_triangle<T, zero_based, mirrored_form<'s'>>)
 #define ZEB_EXPORT_SOLVES(p, infix, T, zero_based)                               \
   ZEB_DEFINE(zeb_spblas_##p##bsr##infix##gauss, 12, gauss<T, zero_based, false>) \

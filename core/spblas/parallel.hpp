@@ -11,31 +11,39 @@
 #include "core/spblas/access.hpp"
 #include "core/spblas/dense.hpp"
 #include "zeb_core/scratch.hpp"
+#include "zeb_core/spblas/small_work.hpp"
 
 namespace zeb::core::spblas {
 
 inline constexpr int cache_line = 64;
 
+/// An entry that is a block counts as the `area` of elements in it.
 template <class T>
-int threads_for(const csr_rows<T>& a, share rows) {
-  constexpr int fewest_entries_for_threads = 30'000;
-  const bool is_small = entries_in(a.pntrb, a.pntre, rows) < fewest_entries_for_threads;
+int threads_for(const csr_rows<T>& a, share rows, std::int64_t area = 1) {
+  const bool is_small = entries_in(a.pntrb, a.pntre, rows) * area < fewest_entries_for_threads;
   return is_small ? 1 : zeb_serv_get_max_threads();
+}
+
+/// Calls body(index) for every index of `pieces`; each thread takes the next one that is free.
+template <class Body>
+void share_out_pieces(int threads, int pieces, Body body) {
+  std::atomic<int> next_piece = 0;
+  const auto take_pieces = [&](int, int) {
+    for (int piece = next_piece++; piece < pieces; piece = next_piece++) body(piece);
+  };
+  threads == 1 ? take_pieces(0, 1) : run_sections(std::min(threads, pieces), take_pieces);
 }
 
 /// Calls body(piece) for pieces that cover these rows of A.
 template <class T, class Body>
-void share_out_rows(const csr_rows<T>& a, share rows, Body body) {
+void share_out_rows(const csr_rows<T>& a, share rows, Body body, std::int64_t area = 1) {
   constexpr int pieces_per_thread = 4;
-  const int threads = threads_for(a, rows);
+  const int threads = threads_for(a, rows, area);
   if (threads == 1) return body(rows);
 
-  std::atomic<int> next_piece = 0;
-  run_sections(threads, [&](int, int sections) {
-    const int pieces = pieces_per_thread * sections;
-    for (int piece = next_piece++; piece < pieces; piece = next_piece++) {
-      body(share_by_entries(piece, pieces, a.pntrb, a.pntre, rows));
-    }
+  const int pieces = pieces_per_thread * threads;
+  share_out_pieces(threads, pieces, [&](int piece) {
+    body(share_by_entries(piece, pieces, a.pntrb, a.pntre, rows));
   });
 }
 

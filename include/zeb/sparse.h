@@ -12,6 +12,7 @@
 #include "zeb/sparse/convert.h"
 #include "zeb/sparse/gauss_seidel.h"
 #include "zeb/sparse/handle.h"
+#include "zeb/sparse/multiply.h"
 #include "zeb/sparse/product_drivers.h"
 #include "zeb/sparse/products.h"
 #include "zeb/sparse/solve.h"

@@ -14,6 +14,11 @@ inline constexpr overloads<ZEB_ALL(zeb_sparse_, _export_csr_data_i4)> sparse_exp
 inline constexpr overloads<ZEB_ALL(zeb_sparse_, _convert_coo_to_csr_i4)> sparse_convert_coo_to_csr;
 inline constexpr overloads<ZEB_ALL(zeb_sparse_, _csrbsr_i4)> sparse_csrbsr;
 
+inline constexpr overloads<ZEB_ALL(zeb_sparse_, _mv_i4)> sparse_mv;
+inline constexpr overloads<ZEB_ALL(zeb_sparse_, _dotmv_i4)> sparse_dotmv;
+inline constexpr overloads<ZEB_ALL(zeb_sparse_, _dot_i4)> sparse_dot;
+inline constexpr overloads<ZEB_ALL(zeb_sparse_, _mm_i4)> sparse_mm;
+
 inline constexpr overloads<ZEB_ALL(zeb_sparse_, _add_i4)> sparse_add;
 inline constexpr overloads<ZEB_ALL(zeb_sparse_, _sp2md_i4)> sparse_sp2md;
 inline constexpr overloads<ZEB_ALL(zeb_sparse_, _syprd_i4)> sparse_syprd;

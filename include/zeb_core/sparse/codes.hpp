@@ -96,6 +96,20 @@ constexpr bool reads_fill(int type) {
          type == matrix_type::triangular || type == matrix_type::block_triangular;
 }
 
+constexpr bool is_mirrored(int type) {
+  return type == matrix_type::symmetric || type == matrix_type::hermitian;
+}
+
+constexpr bool is_diagonal(int type) {
+  return type == matrix_type::diagonal || type == matrix_type::block_diagonal;
+}
+
+/// Whether an operation changes values of this type.
+template <class T>
+constexpr bool conjugates_values(int operation) {
+  return is_complex<T> && operation == op::conjugate_transposed;
+}
+
 /// A field that the type does not read may hold anything.
 constexpr bool is_descriptor(sparse_matrix_descr descr) {
   if (descr.type == matrix_type::general) return true;

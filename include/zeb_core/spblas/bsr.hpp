@@ -22,6 +22,7 @@
 /// for 2.
 /// zeb_spblas_?bsrmmskew: M is antisymmetric, and `option` is `lower`.
 /// zeb_spblas_?bsrmmdiag: M is made of the whole diagonal blocks, or the identity if `option` is 0.
+/// `whole_blocks` plus an option of ?bsrmmgen applies that operation to them.
 #define ZEB_BSRMMGEN(name, T, R) void name(const int* option, ZEB_BSR_PRODUCT_OPERANDS(T))
 ZEB_DECLARE_ALL(ZEB_BSRMMGEN, zeb_spblas_, bsrmmgen)
 ZEB_DECLARE_ALL(ZEB_BSRMMGEN, zeb_spblas_cspblas_, bsrmmgen)
@@ -31,7 +32,8 @@ ZEB_DECLARE_ALL(ZEB_BSRMMGEN, zeb_spblas_, bsrmmdiag)
 ZEB_DECLARE_ALL(ZEB_BSRMMGEN, zeb_spblas_cspblas_, bsrmmdiag)
 
 /// zeb_spblas_?bsrmmtr: M is a triangle, with a stored or unit diagonal or `without_diagonal`;
-/// `mode` is the option of ?bsrmmgen.
+/// `mode` is the option of ?bsrmmgen. With `whole_blocks` added it is a triangle of blocks, whose
+/// diagonal blocks are whole, identities or left out.
 /// zeb_spblas_?bsrmmsym, ?bsrmmher: M is symmetric or Hermitian, and conjugated unless `mode` is 0.
 /// These two leave a unit diagonal out, for the caller to add. Like ?bsrmmskew, they ignore blocks
 /// beyond the first m block columns.
@@ -91,6 +93,8 @@ namespace zeb::core {
 
 /// The `nonunit` that makes ?bsrmmtr leave the diagonal out.
 inline constexpr int without_diagonal = -1;
+/// Added to a mode of ?bsrmmtr or ?bsrmmdiag.
+inline constexpr int whole_blocks = 4;
 
 inline constexpr overloads<ZEB_ALL(zeb_spblas_, bsrmmgen)> bsrmmgen;
 inline constexpr overloads<ZEB_ALL(zeb_spblas_, bsrmmskew)> bsrmmskew;

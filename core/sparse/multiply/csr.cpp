@@ -1,0 +1,150 @@
+/// A general CSR matrix times a vector, with or without the dot product, and times a dense matrix.
+
+#include <algorithm>
+#include <cstddef>
+
+#include "core/sparse/multiply/dot.hpp"
+#include "core/sparse/multiply/sums.hpp"
+#include "zeb_core/define.hpp"
+#include "zeb_core/sparse/multiply_kernels.hpp"
+
+namespace zeb::core::multiply {
+namespace {
+
+/// Rows whose pointers count from `origin`, the number of the entry with which the arrays begin.
+template <class T>
+struct csr_arrays {
+  struct row {
+    int length;
+    const T* values;
+    const int* columns;
+  };
+
+  row operator[](int i) const {
+    const std::ptrdiff_t first = starts[i] - origin;
+    return {ends[i] - starts[i], values + first, columns + first};
+  }
+
+  const T* values;
+  const int *columns, *starts, *ends;
+  int origin;
+};
+
+/// A long row is summed in several chains, so that no addition waits for the one before it. A short
+/// one overlaps with the next row anyway.
+template <class T>
+pack<T, 1> row_times_vector(typename csr_arrays<T>::row row, const T* x) {
+  constexpr int chains = 4, shortest_long_row = 8;
+  weighted_sum<T> sums[chains];
+  int k = 0;
+  if (row.length >= shortest_long_row) {
+    for (; k <= row.length - chains; k += chains) {
+      for (int c = 0; c < chains; ++c) sums[c].add(x + row.columns[k + c], row.values[k + c]);
+    }
+    for (int c = 1; c < chains; ++c) sums[0] += sums[c];
+  }
+  for (; k < row.length; ++k) sums[0].add(x + row.columns[k], row.values[k]);
+  return sums[0].total();
+}
+
+/// The stored columns index `x` as they are.
+template <class T>
+[[gnu::noinline]] void rows_times_vector(const csr_arrays<T>& matrix, share rows, const T* x,
+                                         scaling<T> scale, T* y) {
+  with_widest_vectors([&](auto) {
+    const csr_arrays<T> a = matrix;
+    const scaling<T> result = scale;
+    for (int i = rows.first, end = rows.end(); i < end; ++i) {
+      result.store(row_times_vector(a[i], x), y + i);
+    }
+  });
+}
+
+template <class T, bool with_beta>
+void mv(int begin, int end, int, T beta, T alpha, T* y, const T* x, const T* values,
+        const int* rows_start, const int* col_indx) {
+  if (end <= begin) return;
+  rows_times_vector<T>({values, col_indx, rows_start, rows_start + 1, rows_start[0]},
+                       {0, end - begin}, x, {alpha, with_beta ? beta : T{0}}, y);
+}
+
+template <class T, bool with_beta>
+void dotmv(int begin, int end, int base, T beta, T alpha, T* y, T* dot, const T* x, const T* values,
+           const int* rows_start, const int* col_indx) {
+  if (end <= begin) return;
+  const csr_arrays<T> a{values, col_indx, rows_start, rows_start + 1, rows_start[0]};
+  const T* const x_beside_y = x + base + begin;
+  *dot += sum_over_stretches<T>(end - begin, a.starts, a.ends, [&](share rows) {
+    rows_times_vector<T>(a, rows, x, {alpha, with_beta ? beta : T{0}}, y);
+    return dot_of(rows.count, x_beside_y + rows.first, y + rows.first);
+  });
+}
+
+/// A strip of a row of Y stays in registers while the rows of X that the entries name pass by.
+template <class T>
+void mm_row_major(int begin, int end, int columns, T alpha, const T* values, const int* col_indx,
+                  const int* rows_start, const int* rows_end, const T* x, int ldx, T* y, int ldy,
+                  T beta, int base) {
+  with_widest_vectors([=](auto bytes) {
+    const csr_arrays<T> a{values, col_indx, rows_start, rows_end, base};
+    const scaling<T> result{alpha, beta};
+    for (int i = begin; i < end; ++i) {
+      const auto row = a[i];
+      for_each_strip<T, bytes>(columns, [&]<class Pack>(int first, Pack, auto packs) {
+        weighted_sum<T, Pack::size> sums[packs.value];
+        for (int k = 0; k < row.length; ++k) {
+          const T* const strip = at(x, ldx, first, row.columns[k] - base);
+          for (int p = 0; p < packs; ++p) sums[p].add(strip + p * Pack::size, row.values[k]);
+        }
+        for (int p = 0; p < packs; ++p) {
+          result.store(sums[p].total(), at(y, ldy, first + p * Pack::size, i));
+        }
+      });
+    }
+  });
+}
+
+/// One walk over the rows serves `width` columns.
+template <int width, class T>
+void rows_times_columns(csr_arrays<T> a, share rows, const T* x, std::ptrdiff_t ldx,
+                        scaling<T> result, T* y, std::ptrdiff_t ldy) {
+  for (int i = rows.first; i < rows.end(); ++i) {
+    const auto row = a[i];
+    weighted_sum<T> sums[width];
+    for (int k = 0; k < row.length; ++k) {
+      for (int j = 0; j < width; ++j) sums[j].add(at(x, ldx, row.columns[k], j), row.values[k]);
+    }
+    for (int j = 0; j < width; ++j) result.store(sums[j].total(), at(y, ldy, i, j));
+  }
+}
+
+template <class T>
+void mm_column_major(int begin, int end, int columns, T alpha, const T* values, const int* col_indx,
+                     const int* rows_start, const int* rows_end, const T* x, int ldx, T* y, int ldy,
+                     T beta, int base) {
+  constexpr int rows_in_cache = 512, columns_per_walk = is_complex<T> ? 4 : 8;
+  with_widest_vectors([=](auto) {
+    const csr_arrays<T> a{values, col_indx, rows_start, rows_end, base};
+    for_each_block(end - begin, rows_in_cache, [&](share tile) {
+      for_each_group<columns_per_walk>(0, columns, [&](int first, auto width) {
+        rows_times_columns<width.value, T>(a, {begin + tile.first, tile.count},
+                                           at(x, ldx, 0, first), ldx, {alpha, beta},
+                                           at(y, ldy, 0, first), ldy);
+      });
+    });
+  });
+}
+
+}  // namespace
+}  // namespace zeb::core::multiply
+
+using namespace zeb::core::multiply;
+
+#define ZEB_EXPORT_CSR(p, T, R)                                               \
+  ZEB_DEFINE(zeb_sparse_##p##_csr_ng_n_mv_ker_i4, 10, mv<T, false>)           \
+  ZEB_DEFINE(zeb_sparse_##p##_csr_ng_n_mv_ker_beta_i4, 10, mv<T, true>)       \
+  ZEB_DEFINE(zeb_sparse_##p##_csr_ng_n_dotmv_ker_i4, 11, dotmv<T, false>)     \
+  ZEB_DEFINE(zeb_sparse_##p##_csr_ng_n_dotmv_ker_beta_i4, 11, dotmv<T, true>) \
+  ZEB_DEFINE(zeb_sparse_##p##_csr_ng_n_mm_c_ker_i4, 14, mm_row_major<T>)      \
+  ZEB_DEFINE(zeb_sparse_##p##_csr_ng_n_mm_f_ker_i4, 14, mm_column_major<T>)
+ZEB_FOR_ALL_TYPES(ZEB_EXPORT_CSR)

@@ -1,0 +1,46 @@
+/// The dot product that goes with a product, formed while the new y is still in the cache.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <numeric>
+
+#include "core/spblas/parallel.hpp"
+#include "zeb_core/pack.hpp"
+
+namespace zeb::core::multiply {
+
+/// The sum of conj(x) y.
+template <class T>
+T dot_of(int n, const T* x, const T* y) {
+  return with_widest_vectors([&](auto bytes) {
+    T total{0};
+    for_each_run<T, bytes>(0, n, [&]<class Pack>(int first, int packs, Pack) {
+      typename Pack::dot_product sum;
+      for (int i = first; i < first + packs * Pack::size; i += Pack::size) {
+        sum.add(Pack::load(x + i), Pack::load(y + i));
+      }
+      total += sum.total();
+    });
+    return total;
+  });
+}
+
+/// The sum of body(stretch) over stretches that cover `count` rows or slices. The stretches follow
+/// from the matrix alone and are added in order, so the threads leave no trace in the result.
+template <class T, class Body>
+T sum_over_stretches(int count, const int* starts, const int* ends, Body body) {
+  constexpr int most_stretches = 256, fewest_entries_in_stretch = 4096;
+  const share all{0, count};
+  const std::int64_t entries = entries_in(starts, ends, all);
+  if (entries < fewest_entries_for_threads) return body(all);
+
+  const int stretches = std::min<std::int64_t>(entries / fewest_entries_in_stretch, most_stretches);
+  T sums[most_stretches];
+  spblas::share_out_pieces(zeb_serv_get_max_threads(), stretches, [&](int index) {
+    sums[index] = body(share_by_entries(index, stretches, starts, ends, all));
+  });
+  return std::accumulate(sums, sums + stretches, T{0});
+}
+
+}  // namespace zeb::core::multiply

@@ -1,0 +1,69 @@
+/// The arguments of one product, as they travel from its entry to an executor or the default path,
+/// and the checks that the entries and the inspectors share.
+#pragma once
+
+#include "zeb_core/sparse/records.hpp"
+
+namespace zeb::sparse {
+
+/// y := alpha op(A) x + beta y.
+template <class T>
+struct mv_call {
+  int operation;
+  T alpha;
+  const sparse_matrix_handle& a;
+  sparse_matrix_descr descr;
+  const T* x;
+  T beta;
+  T* y;
+};
+
+/// The same with dense matrices.
+template <class T>
+struct mm_call : mv_call<T> {
+  bool row_major() const { return layout == dense_layout::row_major; }
+
+  int layout, columns, ldx, ldy;
+};
+
+/// What the hints of the three lists hold.
+template <class T>
+using mv_executor = int (*)(const sparse_hint_record& hint, const mv_call<T>& call);
+template <class T>
+using dotmv_executor = int (*)(const sparse_hint_record& hint, const mv_call<T>& call, T* d);
+template <class T>
+using mm_executor = int (*)(const sparse_hint_record& hint, const mm_call<T>& call);
+
+/// Whether the handle holds a matrix with values of this type.
+inline int check_values(const sparse_matrix_handle& a, sparse_value_type value_type) {
+  if (a.value_type != value_type) return status::unsupported;
+  if (!has_record(a)) return status::failed;
+  return has_values(a) ? status::ok : status::unsupported;
+}
+
+/// Whether each stored row is a row of op(A), and so gives one element of y.
+inline bool rows_as_stored(sparse_format format, int operation) {
+  return (operation == op::plain) != (format == sparse_format::csc);
+}
+
+/// The kernels of mv know only the number of stored rows. Whether that keeps them inside x and y.
+inline bool mv_fits_shape(const sparse_matrix_handle& a, int operation, sparse_matrix_descr descr) {
+  if (a.rows == a.cols || descr.type == matrix_type::general) return true;
+  if (is_mirrored(descr.type)) return false;
+  if (a.format == sparse_format::coo) return true;
+  if (descr.diag == diag_type::unit) return false;
+  return !is_diagonal(descr.type) || rows_as_stored(a.format, operation);
+}
+
+/// The same for the classic kernels of mm.
+inline bool mm_fits_shape(const sparse_matrix_handle& a, int operation, sparse_matrix_descr descr) {
+  if (a.rows == a.cols || a.format == sparse_format::bsr) return true;
+  if (is_mirrored(descr.type)) return false;
+  const bool sized_by_stored_rows =
+      descr.type == matrix_type::diagonal ||
+      (descr.type == matrix_type::block_diagonal && a.format == sparse_format::csr) ||
+      (descr.type == matrix_type::triangular && a.format == sparse_format::coo);
+  return !sized_by_stored_rows || rows_as_stored(a.format, operation);
+}
+
+}  // namespace zeb::sparse
