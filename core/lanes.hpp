@@ -1,4 +1,5 @@
-/// The element of a compact matrix: one number from each matrix of a pack, side by side.
+/// One number from each of several problems, side by side: the element of a compact matrix, and of
+/// the lines that a Fourier transform takes together.
 ///
 /// It computes like a T, lane by lane, so an algorithm is written as for one matrix. What would be
 /// a branch becomes a `select`. A T converts to it by filling every lane, and a real element
@@ -29,9 +30,18 @@ template <class R, int width>
 class lanes {
  public:
   using mask = lane_mask<R, width>;
+  using vector = vector_of<R, width>;
 
   lanes() = default;
   lanes(R x) : values_(x - vector{}) {}
+
+  static lanes of(const vector& values) {
+    lanes result;
+    result.values_ = values;
+    return result;
+  }
+
+  vector values() const { return values_; }
 
   R operator[](int lane) const { return values_[lane]; }
   void set(int lane, R x) { values_[lane] = x; }
@@ -69,14 +79,6 @@ class lanes {
   }
 
  private:
-  using vector = vector_of<R, width>;
-
-  static lanes of(const vector& values) {
-    lanes result;
-    result.values_ = values;
-    return result;
-  }
-
   vector values_;
 };
 

@@ -60,3 +60,10 @@ int zeb_serv_memcpy_unbounded_s(void* to, size_t room, const void* from, size_t 
   std::memcpy(to, from, bytes);
   return 0;
 }
+
+void* zeb_serv_calloc(size_t count, size_t size, int alignment) noexcept {
+  size_t bytes;
+  if (__builtin_mul_overflow(count, size, &bytes)) return nullptr;
+  void* const block = zeb_serv_malloc(bytes, alignment);
+  return block != nullptr ? std::memset(block, 0, bytes) : nullptr;
+}

@@ -7,27 +7,35 @@
 namespace zeb::core {
 namespace {
 
-/// b[i row_step + j column_step] := f(A(i, j)), by tiles whose cache lines stay in the first cache.
+/// The distances to the next row and to the next column.
+struct steps {
+  size_t row, column;
+};
+
+/// B(i, j) := f(A(i, j)), by tiles whose cache lines stay in the first cache.
 template <class T, class Function>
-void copy_by_tiles(size_t rows, size_t columns, const T* a, size_t lda, T* b, size_t row_step,
-                   size_t column_step, Function f) {
+void copy_by_tiles(size_t rows, size_t columns, const T* a, steps in_a, T* b, steps in_b,
+                   Function f) {
   constexpr size_t tile = 128 / sizeof(T);
   for (size_t j0 = 0; j0 < columns; j0 += tile) {
     const size_t j1 = std::min(j0 + tile, columns);
     for (size_t i = 0; i < rows; ++i) {
-      for (size_t j = j0; j < j1; ++j) b[i * row_step + j * column_step] = f(a[i + j * lda]);
+      for (size_t j = j0; j < j1; ++j) {
+        b[i * in_b.row + j * in_b.column] = f(a[i * in_a.row + j * in_a.column]);
+      }
     }
   }
 }
 
 template <class T>
 void scaled_copy(char ordering, char trans, size_t rows, size_t columns, T alpha, const T* a,
-                 size_t lda, T* b, size_t ldb) {
+                 size_t lda, size_t stride_a, T* b, size_t ldb, size_t stride_b) {
   if (upper_case(ordering) == 'R') std::swap(rows, columns);
   trans = upper_case(trans);
   const bool transposed = trans == 'T' || trans == 'C';
   const bool conjugated = trans == 'R' || trans == 'C';
-  copy_by_tiles(rows, columns, a, lda, b, transposed ? ldb : 1, transposed ? 1 : ldb, [=](T x) {
+  const steps in_b = transposed ? steps{ldb, stride_b} : steps{stride_b, ldb};
+  copy_by_tiles(rows, columns, a, {stride_a, lda}, b, in_b, [=](T x) {
     if (conjugated) x = conjugate(x);
     // A complex product with 1 would turn an infinite part into NaN.
     return alpha == T{1} ? x : alpha * x;
@@ -37,6 +45,11 @@ void scaled_copy(char ordering, char trans, size_t rows, size_t columns, T alpha
 }  // namespace
 }  // namespace zeb::core
 
-#define ZEB_EXPORT_OMATCOPY(p, T, R) \
-  ZEB_DEFINE(zeb_trans_zeb_##p##omatcopy, 9, zeb::core::scaled_copy<T>)
+#define ZEB_EXPORT_OMATCOPY(p, T, R)                                                              \
+  ZEB_DEFINE_LONG(                                                                                \
+      ZEB_OMATCOPY(zeb_trans_zeb_##p##omatcopy, T, R),                                            \
+      zeb::core::scaled_copy(ordering, trans, rows, columns, alpha, a, lda, 1, b, ldb, 1))        \
+  ZEB_DEFINE_LONG(ZEB_OMATCOPY2_SEQ(zeb_trans_zeb_##p##omatcopy2_seq, T, R),                      \
+                  zeb::core::scaled_copy(ordering, trans, rows, columns, alpha, a, lda, stride_a, \
+                                         b, ldb, stride_b))
 ZEB_FOR_ALL_TYPES(ZEB_EXPORT_OMATCOPY)

@@ -4,6 +4,7 @@
 /// another; cancelling a task group of the application cuts no loop short.
 #pragma once
 
+#include "zeb/threader/hooks.h"
 #include "zeb/threader/neural_network.h"
 #include "zeb/threader/statistics.h"
 #include "zeb/threader/vector_math.h"

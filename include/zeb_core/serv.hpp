@@ -7,10 +7,11 @@
 #include "zeb_core/scalar.hpp"
 
 /// A block of at least `bytes` (0 is valid), so aligned (0: the default), or null when refused.
-/// Each pair frees its own blocks; freeing null does nothing.
+/// Each pair frees its own blocks; freeing null does nothing. Calloc is malloc, cleared.
 ZEB_DECLARE(void* zeb_serv_allocate(size_t bytes, int alignment))
 ZEB_DECLARE(void zeb_serv_deallocate(void* block))
 ZEB_DECLARE(void* zeb_serv_malloc(size_t bytes, int alignment))
+ZEB_DECLARE(void* zeb_serv_calloc(size_t count, size_t size, int alignment))
 ZEB_DECLARE(void zeb_serv_free(void* block))
 
 /// Copies `bytes`, or returns non-zero and copies nothing if they exceed `room`.

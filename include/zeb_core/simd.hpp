@@ -59,6 +59,20 @@ Vector times_i(Vector z, std::integer_sequence<int, lane...>) {
   return __builtin_shufflevector(z, z, (lane ^ 1)...) * Vector{(lane % 2 == 0 ? -1 : 1)...};
 }
 
+/// Calls kernel(), compiled for the instruction set whose registers hold so many bytes. The caller
+/// has asked whether the processor has it.
+template <int bytes, class Kernel>
+auto with_vectors_of(const Kernel& kernel) {
+  const auto call = [&](auto) { return kernel(); };
+  if constexpr (bytes == 64) {
+    return detail::with_avx512(call);
+  } else if constexpr (bytes == 32) {
+    return detail::with_avx2(call);
+  } else {
+    return detail::with_baseline(call);
+  }
+}
+
 /// For a kernel whose shape depends on the register width: calls kernel(vector_bytes<width>),
 /// compiled for the widest instruction set that this processor has.
 template <class Kernel>

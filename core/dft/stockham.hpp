@@ -1,0 +1,78 @@
+/// Stockham's passes over elements of several lanes. They only go forward: a backward transform
+/// conjugates what it loads and what it stores.
+#pragma once
+
+#include <bit>
+
+#include "core/dft/butterflies.hpp"
+#include "core/dft/transforms.hpp"
+
+namespace zeb::dft {
+
+/// Calls kernel(width), with the width a constant, compiled for registers of that many lanes.
+template <class R, int width = 64 / sizeof(R), class Kernel>
+void with_lanes(int lanes, const Kernel& kernel) {
+  if constexpr (width > 1) {
+    if (lanes < width) return with_lanes<R, width / 2>(lanes, kernel);
+  }
+  core::with_vectors_of<width * sizeof(R)>([&] { kernel(std::integral_constant<int, width>{}); });
+}
+
+/// The second of two buffers of n numbers begins here: a distance of whole pages would make their
+/// elements fight for the same places in the cache.
+constexpr std::size_t second_buffer_after(std::size_t n) { return (n + 15) / 16 * 16 + 48; }
+
+/// `room` is the radix, or for an odd one that is known only now, its bound.
+template <int room, class R, int width, class Source>
+void run_pass_of(typename stockham_plan<R>::pass pass, const Source& from, element<R, width>* to) {
+  const int radix = room == stockham_plan<R>::largest_radix ? pass.radix : room;
+  const std::ptrdiff_t count = pass.count, stride = pass.stride;
+  const std::complex<R>* twiddles = pass.roots + radix;
+  for (std::ptrdiff_t p = 0; p < count; ++p, twiddles += radix - 1) {
+    for (std::ptrdiff_t q = 0; q < stride; ++q) {
+      element<R, width> a[room];
+#pragma GCC unroll 8
+      for (int j = 0; j < radix; ++j) a[j] = from(q + stride * (p + j * count));
+      if constexpr (room % 2 == 0) {
+        butterfly_of_two(a);
+      } else {
+        butterfly_of_odd(a, radix, pass.roots);
+      }
+#pragma GCC unroll 8
+      for (int k = 0; k < radix; ++k) {
+        to[q + stride * (p * radix + k)] = k == 0 || p == 0 ? a[k] : a[k] * twiddles[k - 1];
+      }
+    }
+  }
+}
+
+/// from(index) gives an element of the input.
+template <class R, int width, class Source>
+void run_pass(typename stockham_plan<R>::pass pass, const Source& from, element<R, width>* to) {
+  switch (pass.radix) {
+    case 2:
+      return run_pass_of<2>(pass, from, to);
+    case 3:
+      return run_pass_of<3>(pass, from, to);
+    case 4:
+      return run_pass_of<4>(pass, from, to);
+    case 5:
+      return run_pass_of<5>(pass, from, to);
+    case 8:
+      return run_pass_of<8>(pass, from, to);
+    default:
+      return run_pass_of<stockham_plan<R>::largest_radix>(pass, from, to);
+  }
+}
+
+/// Runs the passes from `first` on, back and forth between two buffers of elements with so many
+/// lanes, and returns the one that holds the result.
+template <class R>
+std::complex<R>* run_passes(const stockham_plan<R>& plan, int first, int lanes,
+                            std::complex<R>* data, std::complex<R>* spare);
+
+/// For k below `count`, the element whose lane b is root_of_unity(b k, whole).
+template <class R>
+array<R> lane_twiddles(int count, int lanes, int whole);
+
+}  // namespace zeb::dft

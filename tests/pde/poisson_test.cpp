@@ -1,0 +1,234 @@
+#include "tests/support/poisson.hpp"
+
+#include <numbers>
+
+#include "tests/support/application.hpp"
+#include "tests/support/core_watch.hpp"
+#include "tests/support/test.hpp"
+
+namespace zeb::test {
+namespace {
+
+using std::numbers::pi;
+using point = poisson_grid::point;
+enum { dd = ZEB_PDEPL_DD, dn, nd, nn, pp };
+
+zeb_pdepl_axis axis(int intervals, double low, double high, int pair,
+                    const float* points = nullptr) {
+  return {intervals, low, high, pair, points};
+}
+
+zeb_pdepl_problem rectangle(double q, int x, int y) {
+  return {ZEB_PDEPL_RECTANGLE, q, axis(14, 0, 1, x), axis(13, -1, 0.5, y), {}};
+}
+
+zeb_pdepl_problem box(double q, int x, int y, int z) {
+  return {ZEB_PDEPL_BOX, q, axis(6, 0, 1, x), axis(12, 1, 2.5, y), axis(13, 0, 2, z)};
+}
+
+zeb_pdepl_problem nonuniform_box(double q, int x, int y, int z) {
+  static constexpr float points[] = {0, 0.125, 0.2, 0.5, 0.55, 0.75, 1, 1.5};
+  return {ZEB_PDEPL_BOX, q, axis(7, 0, 0, x, points), axis(12, 1, 2.5, y), axis(14, 0, 2, z)};
+}
+
+zeb_pdepl_problem sphere(double q, int n = 16) {
+  return {ZEB_PDEPL_SPHERE, q, axis(n, 0, 2 * pi, pp), axis(n - 3, 0, pi, pp), {}};
+}
+
+/// Random values of u, with random derivatives at the Neumann ends, and the f that belongs to them.
+template <class T>
+struct manufactured {
+  explicit manufactured(const zeb_pdepl_problem& problem)
+      : grid(problem), u(random_matrix<T>(grid.size(), 1)), f(u) {
+    u.fill([&](int i, int) { return u(grid.index_of(grid.original_of(grid.point_at(i))), 0); });
+    const auto derivatives = random_matrix<T>(grid.size(), 3, 2);
+    f.fill([&](int i, int) {
+      const point p = grid.point_at(i);
+      for (int axis = 0; axis < grid.dimensions; ++axis) {
+        const char condition = grid.condition(axis, p[axis]);
+        if (condition == ' ') continue;
+        face_values[2 * axis + (p[axis] != 0)].push_back(condition == 'n' ? derivatives(i, axis)
+                                                                          : u(i, 0));
+      }
+      const bool counts = !grid.is_dirichlet(p) && (grid.is_pole(p) || grid.original_of(p) == p);
+      return counts ? grid.apply(u, p, [&](int axis) { return derivatives(i, axis); }) : NAN;
+    });
+    for (int face = 0; face < 6; ++face) faces[face] = face_values[face].data();
+  }
+
+  bool is_singular() const {
+    return grid.problem.q == 0 && !grid.is_dirichlet({0, 0, 0}) &&
+           !grid.is_dirichlet(grid.point_at(grid.size() - 1));
+  }
+
+  poisson_grid grid;
+  matrix<T> u, f;
+  std::vector<T> face_values[6];
+  const T* faces[6];
+};
+
+template <class T>
+void check_solves(const zeb_pdepl_problem& problem) {
+  SCOPED_TRACE(describe("geometry", problem.geometry, "pairs", problem.x.pair, problem.y.pair,
+                        problem.z.pair, "q", problem.q));
+  const manufactured<T> p(problem);
+  const poisson_plan<T> plan(problem);
+  ASSERT_EQ(plan.status, ZEB_PDEPL_SUCCESS);
+  const T imbalance = p.is_singular() ? 3 : 0;
+  auto u = p.f;
+  u.fill([&](int i, int) { return u(i, 0) + imbalance; });
+  T defect = NAN;
+  ASSERT_EQ(plan.solve(u.data(), p.faces, &defect), ZEB_PDEPL_SUCCESS);
+  EXPECT_NEAR(defect, imbalance, 1000 * epsilon<T>);
+  const T constant = p.is_singular() ? p.u(0, 0) - u(0, 0) : 0;
+  EXPECT_TRUE(close(u.fill([&](int i, int) { return u(i, 0) + constant; }), p.u, 400));
+}
+
+ZEB_TYPED_SUITE(poisson, real_types);
+
+TYPED_TEST(poisson, inverts_the_difference_operator_for_all_boundary_pairs) {
+  for (const double q : {0.0, 2.5}) {
+    for (int pairs = 0; pairs < 125; ++pairs) {
+      const int x = pairs % 5, y = pairs / 5 % 5, z = pairs / 25;
+      if (z == 0) check_solves<TypeParam>(rectangle(q, x, y));
+      check_solves<TypeParam>(box(q, x, y, z));
+      if (std::is_same_v<TypeParam, float>) check_solves<TypeParam>(nonuniform_box(q, x, y, z));
+    }
+  }
+  for (int pair = dd; pair <= pp; ++pair) {
+    check_solves<TypeParam>({ZEB_PDEPL_RECTANGLE, 1, axis(2, 0, 1, pair), axis(2, 0, 1, pair), {}});
+    check_solves<TypeParam>(
+        {ZEB_PDEPL_RECTANGLE, -0.5, axis(74, 0, 9, pair), axis(5, 0, 1, dd), {}});
+  }
+}
+
+TYPED_TEST(poisson, inverts_it_on_the_sphere_a_band_and_a_patch) {
+  for (const double q : {0.0, 2.5}) {
+    check_solves<TypeParam>(sphere(q));
+    check_solves<TypeParam>(
+        {ZEB_PDEPL_SPHERE, q, axis(14, 0, 2 * pi, pp), axis(13, 0.5, 2, dd), {}});
+    check_solves<TypeParam>({ZEB_PDEPL_SPHERE, q, axis(13, 1, 3, dd), axis(14, 0, 2, dd), {}});
+  }
+}
+
+/// The largest error against the smooth u for which f is given.
+template <class Function>
+double error_of(const zeb_pdepl_problem& problem, Function u, Function f) {
+  const poisson_grid grid(problem);
+  const auto sampled = [&](Function function) {
+    return matrix<double>(grid.size(), 1).fill([&](int i, int) {
+      const point p = grid.point_at(i);
+      return function(grid.coordinate(0, p[0]), grid.coordinate(1, p[1]),
+                      grid.dimensions == 3 ? grid.coordinate(2, p[2]) : 0);
+    });
+  };
+  auto solution = sampled(f);
+  EXPECT_EQ(poisson_plan<double>(problem).solve(solution.data()), ZEB_PDEPL_SUCCESS);
+  return relative_error(solution, sampled(u));
+}
+
+TEST(poisson_order, smooth_solutions_converge_with_order_two_and_singular_ones_have_mean_zero) {
+  using function = double (*)(double, double, double);
+  using std::cos, std::sin;
+  const struct {
+    zeb_pdepl_problem (*problem)(int n);
+    function u, f;
+  } cases[] = {
+      {[](int n) {
+         return zeb_pdepl_problem{
+             ZEB_PDEPL_RECTANGLE, 0, axis(n, 0, pi, nn), axis(n, 0, 2 * pi, pp), {}};
+       },
+       [](double x, double y, double) { return cos(x) + cos(y); },
+       [](double x, double y, double) { return cos(x) + cos(y); }},
+      {[](int n) {
+         return zeb_pdepl_problem{ZEB_PDEPL_BOX, 1, axis(n, 0, pi, dd), axis(n, 0, pi / 2, dn),
+                                  axis(n, 0, pi / 2, nd)};
+       },
+       [](double x, double y, double z) { return sin(x) * sin(y) * cos(z); },
+       [](double x, double y, double z) { return 4 * sin(x) * sin(y) * cos(z); }},
+      {[](int n) { return sphere(1, n + 4); },
+       [](double phi, double theta, double) { return cos(theta) + sin(theta) * cos(phi); },
+       [](double phi, double theta, double) { return 3 * (cos(theta) + sin(theta) * cos(phi)); }}};
+  for (const auto& smooth : cases) {
+    const double coarse = error_of(smooth.problem(32), smooth.u, smooth.f);
+    EXPECT_LT(coarse, 0.01);
+    EXPECT_NEAR(coarse / error_of(smooth.problem(64), smooth.u, smooth.f), 4, 0.6);
+  }
+}
+
+TEST(poisson_threads, one_plan_gives_the_same_bits_in_any_arena_and_to_many_callers) {
+  const zeb_pdepl_problem problem{ZEB_PDEPL_BOX, 0, axis(20, 0, 1, pp), axis(40, 0, 1, dn),
+                                  axis(50, 0, 1, nn)};
+  const manufactured<double> p(problem);
+  const poisson_plan<double> plan(problem);
+  const auto solved = [&] {
+    auto u = p.f;
+    plan.solve(u.data(), p.faces);
+    return u;
+  };
+  const auto first = solved();
+  for (const int threads : {1, 3, 8})
+    in_arena(threads, [&] { EXPECT_TRUE(same(solved(), first)); });
+  in_application_loop(8, [&](int) { EXPECT_TRUE(same(solved(), first)); });
+}
+
+TEST(poisson_input, is_refused_with_its_status) {
+  constexpr float falling[] = {0, 2, 1};
+  const auto with = [](zeb_pdepl_problem problem, zeb_pdepl_axis zeb_pdepl_problem::*member,
+                       zeb_pdepl_axis changed) {
+    problem.*member = changed;
+    return problem;
+  };
+  constexpr auto x = &zeb_pdepl_problem::x, y = &zeb_pdepl_problem::y;
+  const zeb_pdepl_problem plain = rectangle(0, dd, dd);
+  const zeb_pdepl_axis huge = axis(1 << 27, 0, 1, dd);
+  for (const zeb_pdepl_problem& bad :
+       {rectangle(NAN, dd, dd), rectangle(0, 5, dd), with(plain, y, axis(1, 0, 1, dd)),
+        with(plain, x, axis(4, 1, 1, dd)), with(plain, x, axis(7, 0, 1, pp)),
+        with(box(0, dd, dd, dd), x, axis(2, 0, 0, dd, falling)),
+        with(sphere(0), y, axis(4, 0, 3.2, dd)), with(sphere(0), y, axis(4, 0, 3, pp)),
+        zeb_pdepl_problem{3, 0, plain.x, plain.y, {}},
+        zeb_pdepl_problem{ZEB_PDEPL_BOX, 0, huge, huge, huge}}) {
+    const poisson_plan<float> plan(bad);
+    EXPECT_EQ(plan.status, ZEB_PDEPL_BAD_ARGUMENT);
+    EXPECT_EQ(plan, nullptr);
+  }
+  const zeb_pdepl_problem varying = nonuniform_box(0, dd, dd, dd);
+  EXPECT_EQ(poisson_plan<double>(varying).status, ZEB_PDEPL_NOT_SUPPORTED);
+  EXPECT_EQ(poisson_plan<float>(with(plain, x, varying.x)).status, ZEB_PDEPL_NOT_SUPPORTED);
+  EXPECT_EQ(poisson_plan<float>(with(sphere(0), y, axis(4, 1, 2, dn))).status,
+            ZEB_PDEPL_NOT_SUPPORTED);
+
+  double grid[9] = {};
+  EXPECT_EQ(zeb_pdepl_d_solve(poisson_plan<float>(plain), grid, nullptr, nullptr),
+            ZEB_PDEPL_BAD_ARGUMENT);
+  EXPECT_EQ(poisson_plan<double>(plain).solve(nullptr), ZEB_PDEPL_BAD_ARGUMENT);
+  // The constant mode along x leaves -2 + 2 on the diagonal.
+  const poisson_plan<double> resonant(
+      {ZEB_PDEPL_RECTANGLE, -2, axis(2, 0, 2, nn), axis(2, 0, 2, dd), {}});
+  EXPECT_EQ(resonant.solve(grid), ZEB_PDEPL_ZERO_PIVOT);
+}
+
+TEST(poisson_memory, a_refusal_is_a_status_and_leaves_the_plan_good) {
+  // Lines this long are transformed in memory of the heap.
+  const zeb_pdepl_problem problem{
+      ZEB_PDEPL_RECTANGLE, 0, axis(1024, 0, 100, pp), axis(2, 0, 1, nn), {}};
+  const manufactured<double> p(problem);
+  auto expected = p.f;
+  poisson_plan<double>(problem).solve(expected.data(), p.faces);
+  in_arena(1, [&] {
+    refusing_each_request([&](const core_watch& watch) {
+      const poisson_plan<double> plan(problem);
+      auto u = p.f;
+      const int status =
+          plan.status != ZEB_PDEPL_SUCCESS ? plan.status : plan.solve(u.data(), p.faces);
+      EXPECT_EQ(status, watch.has_refused() ? ZEB_PDEPL_NO_MEMORY : ZEB_PDEPL_SUCCESS);
+      if (plan == nullptr) return;
+      if (status != ZEB_PDEPL_SUCCESS) plan.solve((u = p.f).data(), p.faces);
+      EXPECT_TRUE(same(u, expected));
+    });
+  });
+}
+
+}  // namespace
+}  // namespace zeb::test
