@@ -33,6 +33,15 @@ offset total_work(const factor_structure& structure) {
   return work;
 }
 
+/// The drivers take all leaves of the tree they are given first, and so find no descendant in the
+/// cache. A chain has them follow the numbering, which finishes one subtree after another.
+array<int> chain_of_parents(int nsuper) {
+  array<int> parents(nsuper);
+  std::iota(parents.begin(), parents.end(), 2);
+  parents.back() = 0;
+  return parents;
+}
+
 }  // namespace
 
 template <class T>
@@ -41,6 +50,7 @@ int factor_by_many_core(solver_call<T>& call, pivot_counts& counts) {
   obtain_factor(s);
   const factorization<T> job = factorization_of(s, values_to_assemble(call));
   const array<int> ready = ready_counts_for(s), order(s.nsuper);
+  const array<int> parents = chain_of_parents(s.nsuper);
   const step_memory<T> memory(job);
   if (!memory) return ZEB_KIV_NO_MEMORY;
   const step_workspace<T> work = memory.workspace();
@@ -59,7 +69,7 @@ int factor_by_many_core(solver_call<T>& call, pivot_counts& counts) {
            job.matrix.scale, job.diagonal_pivoting, scale_flag, &counts.negative, &counts.positive,
            job.matrix.scale_index, ready.data(), nullptr, nullptr, job.updates.super,
            job.updates.rows, job.has_u, job.factor_kind, job.conj_sign, order.data(),
-           s.super_parent.data(), job.factor.layout.block_size, variable_blocks...);
+           parents.data(), job.factor.layout.block_size, variable_blocks...);
   };
   take_block_failure();
   if (s.has_variable_blocks()) {

@@ -19,30 +19,10 @@ constexpr int strip_depth_limit = 160;
 /// Below this depth a tile is over before anything that it fetches ahead could arrive.
 constexpr int least_depth_to_fetch_ahead = 16;
 
-/// Rows l of D B' for `width` columns from `first` on, one row after another.
-template <int width, class T>
-void pack_group(const scattered_product<T>& product, int first, T* __restrict packed) {
-  const int ld = product.ldb;
-  const auto mirror = [&](T x) { return product.conjugating ? conjugate(x) : x; };
-  for (int l = 0; l < product.depth; ++l) {
-    const T* const b = at(product.b, ld, first, l);
-    T* const row = packed + l * width;
-    if (product.d == nullptr) {
-      for (int j = 0; j < width; ++j) row[j] = mirror(b[j]);
-      continue;
-    }
-    const T* const d = at(product.d, ld, l, l);
-    if (product.pivots == nullptr || product.pivots[l] > 0) {
-      for (int j = 0; j < width; ++j) row[j] = d[0] * mirror(b[j]);
-      continue;
-    }
-    for (int j = 0; j < width; ++j) {
-      const T x = mirror(b[j]), y = mirror(b[j + ld]);
-      row[j] = d[0] * x + mirror(d[1]) * y;
-      row[j + width] = d[1] * x + d[1 + ld] * y;
-    }
-    ++l;
-  }
+/// The compiler drops every call of a function that does nothing but its built-in prefetch.
+void fetch_to_first_cache(const void* address) { asm volatile("prefetcht0 (%0)" : : "r"(address)); }
+void fetch_to_second_cache(const void* address) {
+  asm volatile("prefetcht1 (%0)" : : "r"(address));
 }
 
 /// Rows of the product that share a vector: its lanes [begin, end) stand for the rows from `first`
@@ -115,10 +95,11 @@ class product_strip {
   /// Asks the second cache for some columns of the strip below this one.
   void fetch_next_strip(int first, int end) const {
     const int top = top_ + vectors * height;
-    if (top + vectors * height >= product_.rows) return;
+    const int below = std::min(blocks_for(product_.rows - top, height), vectors);
+    if (below <= 0) return;
     for (int l = first; l < std::min(end, span_.count); ++l) {
       const T* const a = at(product_.a, product_.lda, top, span_.first + l);
-      for (int v = 1; v <= vectors; ++v) __builtin_prefetch(a + v * height - 1, 0, 2);
+      for (int v = 1; v <= below; ++v) fetch_to_second_cache(a + v * height - 1);
     }
   }
 
@@ -127,9 +108,9 @@ class product_strip {
     for (int j = first; j < first + width; ++j) {
       const T* const c = column_of_c(j);
       for (const vector_rows& rows : rows_) {
-        __builtin_prefetch(c + product_.row_places[rows.first], 1);
+        fetch_to_first_cache(c + product_.row_places[rows.first]);
       }
-      __builtin_prefetch(c + last, 1);
+      fetch_to_first_cache(c + last);
     }
   }
 
@@ -206,13 +187,37 @@ void subtract_strips(const scattered_product<T>& product, share rows, share span
   }
 }
 
+/// Each group of columns of D B' is stored row after row. B is read in the order of its memory.
 template <class T>
-void pack_right_factor(const scattered_product<T>& product, T* packed) {
+void pack_right_factor(const scattered_product<T>& product, T* __restrict packed) {
+  const int ld = product.ldb, depth = product.depth;
+  const auto mirror = [wanted = product.conjugating](T x) { return wanted ? conjugate(x) : x; };
   core::with_widest_vectors([&](auto bytes) {
-    core::for_each_group<core::register_tile<T, bytes>::columns>(
-        0, product.columns, [&](int j, auto width) {
-          pack_group<width>(product, j, packed + std::ptrdiff_t{j} * product.depth);
-        });
+    const auto fill_row = [&](int l, auto value_of) {
+      constexpr int widest = core::register_tile<T, bytes>::columns;
+      core::for_each_group<widest>(0, product.columns, [&](int first, auto width) {
+        T values[width];
+        for (int j = 0; j < width; ++j) values[j] = value_of(first + j);
+        std::copy_n(values, +width, packed + std::ptrdiff_t{first} * depth + l * width);
+      });
+    };
+    for (int l = 0; l < depth; ++l) {
+      const T* const b = at(product.b, ld, 0, l);
+      const T* const d = product.d != nullptr ? at(product.d, ld, l, l) : nullptr;
+      if (d == nullptr) {
+        fill_row(l, [&](int j) { return mirror(b[j]); });
+      } else if (product.pivots == nullptr || product.pivots[l] > 0) {
+        fill_row(l, [&, pivot = *d](int j) { return pivot * mirror(b[j]); });
+      } else {
+        const T pair[2][2] = {{d[0], mirror(d[1])}, {d[1], d[1 + ld]}};
+        for (int k = 0; k < 2; ++k) {
+          fill_row(l + k, [&](int j) {
+            return pair[k][0] * mirror(b[j]) + pair[k][1] * mirror(b[j + ld]);
+          });
+        }
+        ++l;
+      }
+    }
   });
 }
 
