@@ -7,6 +7,7 @@
 #include "zeb/direct_solver/factorization.h"
 #include "zeb/direct_solver/graph.h"
 #include "zeb/direct_solver/ordering.h"
+#include "zeb/direct_solver/out_of_core_solve.h"
 #include "zeb/direct_solver/refinement.h"
 #include "zeb/direct_solver/solve.h"
 #include "zeb/jacobian.h"

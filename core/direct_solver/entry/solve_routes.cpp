@@ -107,6 +107,8 @@ int plain_solve(const solve_pass<T>& pass) {
     switch (pass.call.solve_by) {
       case solve_route::diagonal:
         return solve_by_diagonal(pass);
+      case solve_route::panel_store:
+        return solve_from_store(pass);
       case solve_route::context:
         return solve_by_context(pass);
       default:

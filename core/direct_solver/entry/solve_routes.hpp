@@ -33,6 +33,8 @@ int solve_by_blocks(const solve_pass<T>& pass);  ///< The serial and the level s
 template <class T>
 int solve_by_context(const solve_pass<T>& pass);
 template <class T>
+int solve_from_store(const solve_pass<T>& pass);
+template <class T>
 int solve_by_diagonal(const solve_pass<T>& pass);
 
 #define ZEB_SOLVE_ROUTE_INSTANCES(function)                    \

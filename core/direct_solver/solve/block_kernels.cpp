@@ -159,3 +159,6 @@ ZEB_KIV_FOR_BUNCH_KAUFMAN(ZEB_EXPORT_BACKWARD, bklbw)
 #define ZEB_EXPORT_LUSPXM(sp, c, T, R) \
   ZEB_DEFINE(zeb_kiv_##sp##c##luspxm_vortane, 5, zeb::direct_solver::luspxm_kernel<T>)
 ZEB_KIV_FOR_ALL_PREFIXES(ZEB_EXPORT_LUSPXM)
+
+ZEB_DEFINE_LONG(ZEB_KIV_FDB_PERMUTATIONS(zeb_kiv_fdb_permutations), void())
+ZEB_DEFINE_LONG(ZEB_KIV_FDB_PERMUTATIONS(zeb_kiv_sp_fdb_permutations), void())

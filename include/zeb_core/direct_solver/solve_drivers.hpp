@@ -1,6 +1,7 @@
 /// The layer's solve drivers as overloads by element type.
 #pragma once
 
+#include "zeb/direct_solver/out_of_core_solve.h"
 #include "zeb/direct_solver/refinement.h"
 #include "zeb/direct_solver/solve.h"
 #include "zeb_core/direct_solver/names.hpp"
@@ -31,5 +32,18 @@ inline constexpr auto slv_omp_driver_nrhs =
     member_for<T, ZEB_KIV_SUFFIXED(kiv_slv_omp_driver_nrhs)>;
 template <class T>
 inline constexpr auto kiv_refinement = member_for<T, ZEB_KIV_SUFFIXED(kiv_refinement)>;
+
+#define ZEB_KIV_OOC_MEMBER(real, complex) \
+  member_for<T, ZEB_KIV_PRECISIONS(real##_ooc_vortane), ZEB_KIV_PRECISIONS(complex##_ooc_vortane)>
+
+/// The solves from the panel store.
+template <class T>
+struct ooc_solves {
+  static constexpr auto cholesky = ZEB_KIV_OOC_MEMBER(blkslvs, ch_blkslvs);
+  static constexpr auto hermitian_ldl = ZEB_KIV_OOC_MEMBER(blkldlslvs, ch_blkldlslvs);
+  static constexpr auto symmetric_ldl = ZEB_KIV_OOC_MEMBER(blkldlslvs, c_blkslvs);
+  static constexpr auto row_pivots_lu = ZEB_KIV_OOC_MEMBER(blkslv, c_blkslv);
+  static constexpr auto complete_lu = ZEB_KIV_OOC_MEMBER(blkslv_unsym, c_blkslv_unsym);
+};
 
 }  // namespace zeb::direct_solver

@@ -36,6 +36,14 @@ ZEB_KIV_FOR_BUNCH_KAUFMAN(ZEB_KIV_DECLARE_BUNCH_KAUFMAN, bklbw)
   void name(const int* nrhs, const int* n, T* b, const int* ldb, const int* pivots)
 ZEB_KIV_DECLARE_PREFIXED(ZEB_KIV_LUSPXM, luspxm_vortane)
 
+/// Is called between the passes of an L D L' solve from the panel store, and does nothing: it knows
+/// neither the element type nor the columns of b. The solve phase moves the interchanges instead.
+#define ZEB_KIV_FDB_PERMUTATIONS(name)                                                   \
+  void name(const int* diagonal_pivoting, const int* last_pass_ran, int* next_pass_runs, \
+            const int* nsuper, const int* super_start, const int* pivots, void* b)
+ZEB_DECLARE(ZEB_KIV_FDB_PERMUTATIONS(zeb_kiv_fdb_permutations))
+ZEB_DECLARE(ZEB_KIV_FDB_PERMUTATIONS(zeb_kiv_sp_fdb_permutations))
+
 /// A barrier of the context drivers: its two counts lie in cache lines of their own.
 struct slv_sync_record {
   alignas(64) std::uint64_t arrivals;
@@ -90,6 +98,9 @@ ZEB_KIV_BUNCH_KAUFMAN_STEP(bkl_scal)
 ZEB_KIV_BUNCH_KAUFMAN_STEP(bklbw)
 
 inline constexpr overloads<ZEB_KIV_PREFIXED(luspxm_vortane)> luspxm;
+
+template <class T>
+inline constexpr auto fdb_permutations = member_for<T, ZEB_KIV_PRECISIONS(fdb_permutations)>;
 
 template <class T>
 inline constexpr auto kiv_solving = member_for<T, ZEB_KIV_PRECISIONS(kiv_solving)>;
