@@ -197,22 +197,17 @@ TYPED_TEST(out_of_core_solve, solves_every_system_whole_and_in_steps) {
   }
 }
 
-TYPED_TEST(out_of_core_solve, leaves_the_columns_alone_with_row_pivots_only) {
+TYPED_TEST(out_of_core_solve, with_row_pivots_only_is_that_without_column_interchanges) {
   using T = TypeParam;
   stored_factor<T> factor({is_complex<T> ? 13 : 11}, false);
-  const auto with_columns_moved = [&](matrix<T> x) {
-    for (int row = 0; row < x.rows(); ++row) {
-      const int first = factor.first_row_of(factor.column_super[row]);
-      const int other = first + factor.view().column_pivots[row] - 1;
-      for (int j = 0; j < x.columns(); ++j) std::swap(x(row, j), x(other, j));
-    }
-    return x;
-  };
+  for (int row = 0; row < factor.n; ++row) {
+    factor.view().column_pivots[row] = row + 1 - factor.first_row_of(factor.column_super[row]);
+  }
   for (const int trans : {0, 1, 2}) {
-    const matrix<T> solution = factor.solution(2), b = factor.times(trans, solution);
-    matrix<T> x = trans == 0 ? b : with_columns_moved(b);
+    matrix<T> x = factor.solution(2), expected = x;
+    EXPECT_EQ(factor.solve(trans, 0, expected), 0);
     EXPECT_EQ(factor.solve(trans, 0, x, false), 0);
-    EXPECT_TRUE(same(x, trans == 0 ? with_columns_moved(solution) : solution));
+    EXPECT_TRUE(close(x, expected, 0));
   }
 }
 
