@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "bench/bench.hpp"
+#include "bench/machine.hpp"
 #include "zeb_core/blas.hpp"
 
 namespace zeb::bench {
@@ -29,9 +30,26 @@ void measure_independent_products(int n, int products) {
 }
 
 const family machine("machine", [] {
+  measure_memory();
   measure_independent_products(128, 400);
   measure_independent_products(1000, 1);
 });
 
 }  // namespace
+
+double measure_memory() {
+  constexpr int pieces = 300, piece_size = 125'000;
+  const std::vector<double> numbers(std::size_t{pieces} * piece_size, 1);
+  std::vector<double> sums(pieces);
+  const auto sum_up = [&](int piece) {
+    const int count = piece_size, step = 1;
+    sums[piece] = zeb_blas_xdasum(&count, numbers.data() + piece * piece_size, &step);
+  };
+  const double bytes = numbers.size() * sizeof(double);
+  return bytes /
+         measure({.problem = "sum of 300 MB",
+                  .layer = [&] { tbb::parallel_for(0, pieces, sum_up); },
+                  .remark = [&](double t) { return formatted("%.0f GB/s", bytes / t / 1e9); }});
+}
+
 }  // namespace zeb::bench

@@ -1,6 +1,7 @@
 #include <complex>
 #include <memory>
 
+#include "bench/peers/multiply.hpp"
 #include "bench/peers/products.hpp"
 
 extern "C" {
@@ -50,6 +51,23 @@ peer graphblas_peer(sparse_operation operation, const sparse_operands& operands)
   return {"GraphBLAS", [=] {
             graph_matrix c = x[0];
             for (std::size_t i = 1; i < x.size(); ++i) c = combined(operation, c.get(), x[i].get());
+          }};
+}
+
+peer graphblas_multiplier(const multiplication& task) {
+  GrB_init(GrB_NONBLOCKING);
+  const auto full_vector = [&] {
+    GrB_Vector v = nullptr;
+    GrB_Vector_new(&v, GrB_FP64, task.a.rows);
+    GrB_Vector_assign_FP64(v, nullptr, nullptr, 0, GrB_ALL, task.a.rows, nullptr);
+    for (int i = 0; i < task.a.rows; ++i) GrB_Vector_setElement_FP64(v, task.x[i], i);
+    GrB_Vector_wait(v, GrB_MATERIALIZE);
+    return std::shared_ptr<GB_Vector_opaque>(v, [](GrB_Vector done) { GrB_Vector_free(&done); });
+  };
+  // Adding into a full vector is its fastest way.
+  return {"GraphBLAS", [a = copy_of(task.a), x = full_vector(), y = full_vector()] {
+            GrB_mxv(y.get(), nullptr, GrB_PLUS_FP64, GrB_PLUS_TIMES_SEMIRING_FP64, a.get(), x.get(),
+                    nullptr);
           }};
 }
 

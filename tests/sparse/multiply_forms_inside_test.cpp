@@ -3,6 +3,7 @@
 
 #include "sparse/executors/executors.hpp"
 #include "sparse/inspectors/dia.hpp"
+#include "sparse/inspectors/esb.hpp"
 #include "sparse/inspectors/format_choice.hpp"
 #include "tests/sparse/multiply.hpp"
 #include "tests/support/fenced.hpp"
@@ -196,6 +197,13 @@ TEST(forms, a_slice_is_padded_to_its_longest_row) {
   EXPECT_EQ(elements_of(esb.slice_values.as<double>(), 24), values);
   EXPECT_EQ(a->mv_hints->executor, any_function(zeb::sparse::esb_mv_exec<double, source::a>));
   EXPECT_EQ(a->dotmv_hints->executor, any_function(zeb::sparse::esb_dotmv_exec<double, source::a>));
+}
+
+TEST(forms, slices_with_more_entries_than_an_int_counts_are_refused) {
+  stored_matrix<double> a({1, 1, {{0, 0, 1}}});
+  a.starts[1] = 1 << 29;  // The widths come from the pointers alone.
+  EXPECT_EQ(zeb::sparse::esb_convert_run<double>(*a.a, op::plain), status::no_memory);
+  EXPECT_FALSE(a->own_record->opt_data->esb);
 }
 
 TEST(forms, a_block_lists_its_diagonals_and_adds_entries_that_share_a_place) {

@@ -29,7 +29,8 @@ struct esb_slices {
   const int *columns, *starts, *ends;
 };
 
-/// The elements of x in these columns, by one load each.
+/// The elements of x in these columns, by one load each. The gather instruction measured only 7 %
+/// faster, in the cache, and not every instruction set has one.
 template <class Pack, class T, int... lane>
 Pack gathered(const T* x, const int* columns, std::integer_sequence<int, lane...>) {
   constexpr int parts = reals_in<T>;
