@@ -138,7 +138,7 @@ void dot(int n, const T* x, const T* y, T* d) {
   constexpr int chains = is_complex<T> ? 1 : 8;
   T sums[chains] = {};
   int i = 0;
-  for (; n - i >= chains && n > 0; i += chains) {
+  for (; n - i >= chains; i += chains) {
     for (int c = 0; c < chains; ++c) sums[c] += conjugate(x[i + c]) * y[i + c];
   }
   T total{0};
