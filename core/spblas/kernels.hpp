@@ -97,11 +97,14 @@ template <class T, class Access, class Panel>
     const int i = form.lower() ? rows.first + step : rows.end() - 1 - step;
     auto rest = c[i];
     T pivot{0};
+    // The columns of the finished unknowns, so that one comparison tells most entries.
+    const unsigned first_known = form.lower() ? 0 : i + 1;
+    const unsigned known = form.lower() ? i : form.takes(1) ? INT_MAX - i : 0;
     a.walk(i, [&](int j, T stored) {
-      if (j == i) {
-        pivot += stored;
-      } else if (form.takes(j - i)) {
+      if (j - first_known < known) [[likely]] {
         rest += -form.value(stored) * c[j];
+      } else if (j == i) {
+        pivot += stored;
       }
     });
     c.set(i, form.unit ? rest : rest / form.value(pivot));

@@ -6,6 +6,7 @@
 #include "sparse/executors/calls.hpp"
 #include "sparse/executors/classic.hpp"
 #include "sparse/executors/runs.hpp"
+#include "sparse/gauss_seidel/products.hpp"
 #include "zeb/sparse/multiply.h"
 #include "zeb/spblas.hpp"
 #include "zeb_core/define.hpp"
@@ -129,6 +130,7 @@ int mv(int operation, T alpha, const sparse_matrix_handle* a, sparse_matrix_desc
   if (const auto* hint = find_hint(*a, hint_list::mv, operation, descr)) {
     return hint->executor.template as<mv_executor<T>>()(*hint, call);
   }
+  if (is_symgs_product(*a, operation, descr, alpha, beta)) return mv_symgs_call(*a, descr, x, y);
   return mv_default(call);
 }
 
@@ -158,6 +160,9 @@ int dotmv(int operation, T alpha, const sparse_matrix_handle* a, sparse_matrix_d
 
   if (const auto* hint = find_hint(*a, hint_list::dotmv, operation, descr)) {
     return hint->executor.template as<dotmv_executor<T>>()(*hint, call, d);
+  }
+  if (is_symgs_product(*a, operation, descr, alpha, beta)) {
+    return dotmv_symgs_call(*a, descr, x, y, d);
   }
   if (const int error = mv_default(call)) return error;
   dot(length_of_y(call), x, y, d);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "sparse/executors/classic.hpp"
 #include "spblas/operands.hpp"
 #include "spblas/options.hpp"
 #include "spblas/thunks.hpp"
@@ -11,37 +12,21 @@
 namespace zeb::sparse {
 namespace {
 
-/// A call in the letters of the classic drivers.
+/// A call in the letters of the classic drivers. Every type is a triangle or a diagonal.
 struct classic_options {
   classic_options(int operation, sparse_matrix_descr descr, int index_base)
-      : transa("ntc"[operation - op::plain]),
-        descriptor{is_diagonal(descr) ? 'd' : 't',
-                   descr.fill == fill_mode::lower ? 'l' : 'u',
-                   descr.diag == diag_type::non_unit ? 'n' : 'u',
-                   index_base == 0 ? 'c' : 'f',
-                   '*',
-                   '*'} {}
+      : transa(transpose_letter(operation)),
+        descriptor(classic_descriptor("ttttdtd", descr, index_base)) {}
 
   char uplo() const { return descriptor[1]; }
   char diag() const { return descriptor[2]; }
 
   char transa;
-  char descriptor[7];
-};
-
-/// The classic drivers count the entries from the start of the first row.
-template <class T>
-struct classic_arrays {
-  explicit classic_arrays(const sparse_storage_record& a)
-      : val(a.values.as<T>() + a.pattern().begin(0) * a.block_area()),
-        indx(a.col_indx + a.pattern().begin(0)) {}
-
-  const T* val;
-  const int* indx;
+  std::array<char, 7> descriptor;
 };
 
 constexpr bool takes_whole_blocks(sparse_matrix_descr descr) {
-  return descr.type == matrix_type::block_triangular || is_diagonal(descr);
+  return descr.type == matrix_type::block_triangular || is_diagonal(descr.type);
 }
 
 /// For the types that take whole blocks; `triangle` is the letter of a block triangle.
@@ -50,7 +35,8 @@ int solve_with_blocks(Kernel kernel, const sparse_storage_record& a, const solve
                       char triangle, Rest... rest) {
   return kernel(a.rows, a.block_size, static_cast<int>(a.block_layout), call.alpha,
                 a.values.as<T>(), a.col_indx, a.rows_start, a.rows_end, call.x, call.y,
-                call.descr.diag, a.index_base, is_diagonal(call.descr) ? 'D' : triangle, rest...);
+                call.descr.diag, a.index_base, is_diagonal(call.descr.type) ? 'D' : triangle,
+                rest...);
 }
 
 template <class T>
@@ -70,9 +56,9 @@ template <class T>
 void coo_trsv(const sparse_coo_record& a, const solve_call<T>& call) {
   const classic_options options(call.operation, call.descr, a.index_base);
   const T* const values = a.values.as<T>();
-  if (is_diagonal(call.descr)) {
-    return layer::coosv(options.transa, a.rows, call.alpha, options.descriptor, values, a.row_indx,
-                        a.col_indx, a.nnz, call.x, call.y);
+  if (is_diagonal(call.descr.type)) {
+    return layer::coosv(options.transa, a.rows, call.alpha, options.descriptor.data(), values,
+                        a.row_indx, a.col_indx, a.nnz, call.x, call.y);
   }
   const auto solve = [&](auto driver) {
     driver(options.uplo(), options.transa, options.diag(), a.rows, values, a.row_indx, a.col_indx,
@@ -86,9 +72,9 @@ void coo_trsv(const sparse_coo_record& a, const solve_call<T>& call) {
 template <class T, class Driver>
 void compressed_trsv(Driver driver, const sparse_storage_record& a, const solve_call<T>& call) {
   const classic_options options(call.operation, call.descr, a.index_base);
-  const classic_arrays<T> arrays(a);
-  driver(options.transa, a.rows, call.alpha, options.descriptor, arrays.val, arrays.indx,
-         a.rows_start, a.rows_end, call.x, call.y);
+  const shifted_arrays<T> arrays(a, a.rows);
+  driver(options.transa, a.rows, call.alpha, options.descriptor.data(), arrays.values,
+         arrays.indices, a.rows_start, a.rows_end, call.x, call.y);
 }
 
 template <class T>
@@ -101,10 +87,10 @@ int bsr_trsv(const sparse_storage_record& a, const solve_call<T>& call) {
   }
 
   const classic_options options(call.operation, call.descr, a.index_base);
-  const classic_arrays<T> arrays(a);
+  const shifted_arrays<T> arrays(a, a.rows);
   const auto solve = [&](T alpha, const T* x) {
-    layer::bsrsv(options.transa, a.rows, a.block_size, alpha, options.descriptor, arrays.val,
-                 arrays.indx, a.rows_start, a.rows_end, x, call.y);
+    layer::bsrsv(options.transa, a.rows, a.block_size, alpha, options.descriptor.data(),
+                 arrays.values, arrays.indices, a.rows_start, a.rows_end, x, call.y);
   };
   if (is_complex<T> && call.operation == op::conjugate_transposed) {
     // The driver only transposes, so it gets the conjugate of the whole system.
@@ -123,46 +109,48 @@ template <class T>
 void csr_trsm(const sparse_storage_record& a, const solve_call<T>& call) {
   const classic_options options(call.operation, call.descr, a.index_base);
   const bool row_major = call.layout == dense_layout::row_major;
-  spblas::spblas_descriptor matrix = spblas::decode(options.descriptor);
+  spblas::spblas_descriptor matrix = spblas::decode(options.descriptor.data());
   const int shift = std::exchange(matrix.zero_based, row_major) != row_major;
 
-  const bool kernel_scales = is_diagonal(call.descr) && !matrix.unit;
+  const bool kernel_scales = is_diagonal(call.descr.type) && !matrix.unit;
   spblas::copy_and_scale(spblas::lines_of(a.rows, call.columns, row_major), !kernel_scales,
                          call.alpha, call.x, call.ldx, call.y, call.ldy);
   if (matrix.is_identity()) return;
 
   const auto letters =
       spblas::letters_for<T>(spblas::operation_of<T>(upper_case(options.transa)), matrix);
-  const classic_arrays<T> arrays(a);
-  spblas::csr_kernels<T>().sm[letters](&a.rows, &call.columns, &call.alpha, arrays.val, arrays.indx,
-                                       a.rows_start, a.rows_end, call.y, &call.ldy, &shift);
+  const shifted_arrays<T> arrays(a, a.rows);
+  spblas::csr_kernels<T>().sm[letters](&a.rows, &call.columns, &call.alpha, arrays.values,
+                                       arrays.indices, a.rows_start, a.rows_end, call.y, &call.ldy,
+                                       &shift);
 }
 
 template <class T>
 void coo_trsm(const sparse_coo_record& a, const solve_call<T>& call) {
   const classic_options options(call.operation, call.descr, a.index_base);
-  layer::coosm(options.transa, a.rows, call.columns, call.alpha, options.descriptor,
+  layer::coosm(options.transa, a.rows, call.columns, call.alpha, options.descriptor.data(),
                a.values.as<T>(), a.row_indx, a.col_indx, a.nnz, call.x, call.ldx, call.y, call.ldy);
 }
 
 template <class T>
 void csc_trsm(const sparse_storage_record& a, const solve_call<T>& call) {
   const classic_options options(call.operation, call.descr, a.index_base);
-  const classic_arrays<T> arrays(a);
-  layer::cscsm(options.transa, a.rows, call.columns, call.alpha, options.descriptor, arrays.val,
-               arrays.indx, a.rows_start, a.rows_end, call.x, call.ldx, call.y, call.ldy);
+  const shifted_arrays<T> arrays(a, a.rows);
+  layer::cscsm(options.transa, a.rows, call.columns, call.alpha, options.descriptor.data(),
+               arrays.values, arrays.indices, a.rows_start, a.rows_end, call.x, call.ldx, call.y,
+               call.ldy);
 }
 
 template <class T>
 int bsr_trsm(const sparse_storage_record& a, const solve_call<T>& call) {
   const auto solve = [&](sparse_matrix_descr descr) {
     const classic_options options(call.operation, descr, a.index_base);
-    const classic_arrays<T> arrays(a);
-    layer::bsrsm(options.transa, a.rows, call.columns, a.block_size, call.alpha, options.descriptor,
-                 arrays.val, arrays.indx, a.rows_start, a.rows_end, call.x, call.ldx, call.y,
-                 call.ldy);
+    const shifted_arrays<T> arrays(a, a.rows);
+    layer::bsrsm(options.transa, a.rows, call.columns, a.block_size, call.alpha,
+                 options.descriptor.data(), arrays.values, arrays.indices, a.rows_start, a.rows_end,
+                 call.x, call.ldx, call.y, call.ldy);
   };
-  if (call.operation == op::conjugate_transposed && !is_diagonal(call.descr)) {
+  if (call.operation == op::conjugate_transposed && !is_diagonal(call.descr.type)) {
     solve({matrix_type::diagonal, fill_mode::lower, diag_type::unit});
     return status::unsupported;
   }

@@ -5,11 +5,6 @@
 
 namespace zeb::sparse {
 
-/// Every other type is solved as a triangle.
-constexpr bool is_diagonal(sparse_matrix_descr descr) {
-  return descr.type == matrix_type::diagonal || descr.type == matrix_type::block_diagonal;
-}
-
 /// The arguments of trsm; a vector is one row-major column.
 template <class T>
 struct solve_call {

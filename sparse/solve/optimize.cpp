@@ -1,7 +1,6 @@
 /// The inspectors of trsv.
 
 #include "sparse/solve/executors.hpp"
-#include "sparse/solve/fallback.hpp"
 #include "sparse/solve/inspection.hpp"
 #include "zeb/serv.h"
 #include "zeb/sparse/solve.h"
@@ -58,7 +57,8 @@ int optimize_csr_trsv(sparse_matrix_handle& a, sparse_hint_record& hint) {
   if (!a.own_record) return status::failed;
   if (a.own_record->rows != a.own_record->cols) return status::invalid;
   if (!has_values(a)) return status::unsupported;
-  return is_diagonal(hint.descr) ? optimize_diagonal<T>(a, hint) : optimize_triangle<T>(a, hint);
+  return is_diagonal(hint.descr.type) ? optimize_diagonal<T>(a, hint)
+                                      : optimize_triangle<T>(a, hint);
 }
 
 }  // namespace

@@ -16,6 +16,10 @@ void trsv_seq(T alpha, const sparse_storage_record& a, const T* x, T* y) {
   const sparse_exec_record& exec = *a.exec_record;
   const T* const inverse = exec.diag_inverse.as<T>();
 
+  // With wide indices the base is taken off once, and not for every entry.
+  const auto term = [=](std::ptrdiff_t e) {
+    return values[e] * y[std::ptrdiff_t{pattern.indices[e]} - pattern.base];
+  };
   const auto finish = [=](int i, T sum) {
     const T rest = (alpha == T{1} ? x[i] : alpha * x[i]) - sum;
     y[i] = unit ? rest : rest * inverse[i];
@@ -24,7 +28,7 @@ void trsv_seq(T alpha, const sparse_storage_record& a, const T* x, T* y) {
     const int* const ends = (exec.lower_end ? exec.lower_end : exec.diag_pos).data();
     for (int i = 0; i < n; ++i) {
       T sum{0};
-      for (int e = pattern.begin(i); e < ends[i]; ++e) sum += values[e] * y[pattern.column(e)];
+      for (int e = pattern.begin(i); e < ends[i]; ++e) sum += term(e);
       finish(i, sum);
     }
   } else {
@@ -33,7 +37,7 @@ void trsv_seq(T alpha, const sparse_storage_record& a, const T* x, T* y) {
     for (int i = n - 1; i >= 0; --i) {
       const int first = starts[i] + (has_starts ? 0 : 1);
       T sum{0};
-      for (int e = pattern.end(i) - 1; e >= first; --e) sum += values[e] * y[pattern.column(e)];
+      for (int e = pattern.end(i) - 1; e >= first; --e) sum += term(e);
       finish(i, sum);
     }
   }

@@ -1,6 +1,7 @@
 /// The schedule and the slices that the sweeps run on.
 
 #include "sparse/solve/block_graph.hpp"
+#include "sparse/solve/kernel_calls.hpp"
 #include "tests/sparse/sweep_problems.hpp"
 
 namespace zeb::test {
@@ -73,6 +74,22 @@ TEST(analysis, slices_of_a_tridiagonal_matrix) {
   EXPECT_EQ(whole(slices.up_masks), (ints{0, 1, 0, 1}));
   EXPECT_EQ(whole(slices.lo_in_ptr), (ints{0, 1, 2}));
   EXPECT_TRUE(slices.high_opt);
+}
+
+TEST(analysis, a_kernel_finds_a_slice_beyond_32_bits) {
+  sparse_trsv_analysis a;
+  a.chunk = 8;
+  a.lo_slice_col = array<int>(1);
+  a.lo_slice_val.allocate<float>(1);
+  const int pointer = 1 << 29;
+  std::ptrdiff_t columns = 0, values = 0;
+  const auto kernel = [&](int, int, int, const int* col, const float* val, const int*) {
+    columns = col - a.lo_slice_col.data();
+    values = val - a.lo_slice_val.as<float>();
+  };
+  zeb::sparse::call_with_slices<float>(kernel, a, {}, &pointer, a.lo_slice_col, a.lo_slice_val);
+  EXPECT_EQ(columns, std::ptrdiff_t{1} << 32);
+  EXPECT_EQ(values, columns);
 }
 
 /// For each block, the blocks that are certainly done before it starts in a forward sweep. A

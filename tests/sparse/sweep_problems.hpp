@@ -129,6 +129,7 @@ class inspected {
     status = lent_.create(handle_.out());
   }
 
+  sparse_matrix_handle* get() const { return handle_; }
   operator sparse_matrix_handle*() const { return handle_; }
   sparse_matrix_handle* operator->() const { return handle_; }
 

@@ -202,7 +202,7 @@ TEST(trsv_inspector, a_unit_triangle_needs_no_stored_diagonal_and_serves_no_othe
 }
 
 TEST(trsv_sweeps, long_preparation_loops_and_many_levels_in_any_arena) {
-  const auto long_grid = grid_matrix({8, 4, 2600, true});
+  const auto long_grid = grid_matrix({8, 4, 2600});
   inspected a(with_integers<double>(long_grid.rows, places_of(long_grid)));
   for (const int operation : {10, 11}) {
     ASSERT_TRUE(is_parallel<double>(a.inspect_trsv(operation, lower)));
@@ -230,12 +230,12 @@ TEST(optimize_for_trsv, keeps_an_analysis_only_where_it_pays) {
     EXPECT_EQ(zeb_sparse_optimize_i4(a), 0);
     return zeb::sparse::find_hint(*a, zeb::sparse::hint_list::trsv, operation, lower);
   };
-  inspected large(stencil(56)), small(integer_cube<double>(12));
+  inspected large(stencil(36)), small(integer_cube<double>(12));
   EXPECT_TRUE(is_parallel<double>(*optimized(large, 10)));
   EXPECT_TRUE(large.analysis(40)->has_chunk_layout());
   EXPECT_TRUE(is_serial<double>(*optimized(small, 10)));
 
-  inspected random(random_pattern<double>(60000));
+  inspected random(random_pattern<double>(21000));
   EXPECT_TRUE(is_serial<double>(*optimized(random, 11)));
   EXPECT_EQ(random.analysis(40), nullptr);
   EXPECT_TRUE(random.solves(11, lower));

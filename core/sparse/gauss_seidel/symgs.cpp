@@ -68,46 +68,40 @@ struct stored_step {
   /// The entries beyond the rows are never written.
   T final_value(int j) const { return j < rows ? x[j] : start_value(j); }
 
+  /// Finds the unknown of row i from `rest`, the work vector left of the diagonal, and the start
+  /// values or the final ones right of it. False if the diagonal element is 0.
+  template <direction way>
+  bool solve_row(int i, T rest, T& unknown) const {
+    T left{0}, right{0};
+    const auto add_left = [&](int j, T value) { left += value * work[j]; };
+    const auto add_right = [&](int j, T value) {
+      if (way == direction::backward) right += value * final_value(j);
+      if (way == direction::forward && alpha != T{0}) right += value * x[j];
+    };
+    const T diagonal = walk(i, add_left, add_right);
+    if (way == direction::forward) right *= alpha;
+    unknown = (rest - right - left) / diagonal;
+    return diagonal != T{0};
+  }
+
   /// Without a mirror image. The work vector takes the values of the forward sweep.
   bool step_by_rows() const {
-    const auto solve_row = [&](int i, auto value_right_of, T& unknown) {
-      T left{0}, right{0};
-      const T diagonal = walk(
-          i, [&](int j, T value) { left += value * work[j]; },
-          [&](int j, T value) { right += value * value_right_of(j); });
-      unknown = (b[i] - left - right) / diagonal;
-      return diagonal != T{0};
-    };
     for (int i = 0; i < rows; ++i) {
-      if (!solve_row(
-              i, [&](int j) { return start_value(j); }, work[i]))
-        return false;
+      if (!solve_row<direction::forward>(i, b[i], work[i])) return false;
     }
-    for (int i = rows - 1; i >= 0; --i)
-      solve_row(
-          i, [&](int j) { return final_value(j); }, x[i]);
+    for (int i = rows - 1; i >= 0; --i) solve_row<direction::backward>(i, b[i], x[i]);
     return true;
   }
 
   /// A stored row of the upper triangle is a column of L. The work vector becomes b - L x'.
   bool step_from_upper() const {
-    const auto solve_row = [&](int i, auto value_of, T& unknown) {
-      T right{0};
-      const T diagonal = walk(i, skip, [&](int j, T value) { right += value * value_of(j); });
-      unknown = (work[i] - right) / diagonal;
-      return diagonal != T{0};
-    };
     std::copy_n(b, rows, work);
     for (int i = 0; i < rows; ++i) {
       T unknown;
-      if (!solve_row(
-              i, [&](int j) { return start_value(j); }, unknown))
-        return false;
+      if (!solve_row<direction::forward>(i, work[i], unknown)) return false;
       scatter(i, unknown);
     }
-    for (int i = rows - 1; i >= 0; --i)
-      solve_row(
-          i, [&](int j) { return x[j]; }, x[i]);
+    for (int i = rows - 1; i >= 0; --i) solve_row<direction::backward>(i, work[i], x[i]);
     return true;
   }
 
@@ -120,8 +114,8 @@ struct stored_step {
     }
     for (int i = 0; i < rows; ++i) {
       T left{0};
-      const T diagonal = walk(
-          i, [&](int j, T value) { left += value * x[j]; }, skip);
+      const auto add_left = [&](int j, T value) { left += value * x[j]; };
+      const T diagonal = walk(i, add_left, skip);
       x[i] = (work[i] - left) / diagonal;
       work[i] = b[i] - left;
     }

@@ -10,10 +10,14 @@ namespace {
 
 using exported_inspector = int (*)(sparse_matrix_handle*, sparse_hint_record*, int) noexcept;
 
+/// Measured on cubes with AVX-512: on one thread it is up to 1.4 times as fast as the row layout.
+/// It gains in the scalar part of the kernels, so it serves every processor.
 constexpr int cpu_code_for_chunk_layout = 3;
 
-constexpr int least_entries = 50'000;
-constexpr int least_entries_per_level = 4'000;
+// Measured on 8 cores: a 27-point cube of side 16 (6,000 entries in a level) lost against one
+// thread and one of side 32 (26,000) gained; a random pattern (140 in a block) lost sevenfold.
+constexpr int least_entries = 100'000;
+constexpr int least_entries_per_level = 16'000;
 constexpr int least_entries_per_block = 200;
 
 bool is_worth_threads(const sparse_trsv_analysis& analysis) {
