@@ -161,6 +161,7 @@ class context_driver {
         kind_.is_bunch_kaufman() && kind_.conjugated && (shape_.one_column || on_disk);
     const supernode_range range = diagonal_range();
     for (int number = range.first; number <= range.last; ++number) {
+      if (!on_disk) fetch_diagonal_ahead(factor_, number, range.last);
       const supernode_view<T> s = on_disk ? read_panel(number) : factor_.supernode(number);
       if (conjugates_each) conjugate_diagonal_block(s);
       solve_with_diagonal(kind_, s, x_, diagonal_blocks::conjugated);

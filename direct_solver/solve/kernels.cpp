@@ -29,6 +29,7 @@ template <class T>
 int block_kernels<T>::diagonal(supernode_range range, vectors<T> x) const {
   int status = 0;
   for (int number = range.first; number <= range.last; ++number) {
+    fetch_diagonal_ahead(factor, number, range.last);
     status = solve_with_diagonal(kind, factor.supernode(number), x, prepared);
   }
   return status;

@@ -14,6 +14,7 @@ const stop sparse_solves("direct_solver/vortane_solves", [] {
           .work = [&] { error |= solver.run(ZEB_KIV_SOLVE, b.data(), x.data(), nrhs); },
           .residual = [&] { return error == 0 ? test::backward_error(a, x, b) : NAN; }});
   };
+  solve("vortane threaded solve, order 90000", 1);
   solve("vortane solve, order 90000, 32 columns", 32);
 
   // The values move on, as in a time step, and the old factor serves as the preconditioner.

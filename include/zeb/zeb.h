@@ -10,6 +10,7 @@
 #include "zeb/direct_solver/out_of_core_solve.h"
 #include "zeb/direct_solver/refinement.h"
 #include "zeb/direct_solver/solve.h"
+#include "zeb/direct_solver/threaded_solve.h"
 #include "zeb/jacobian.h"
 #include "zeb/lapack.h"
 #include "zeb/poisson.h"

@@ -122,7 +122,7 @@ class hand_factor : public direct_solver::solver_state<T> {
   int below(int bound) { return static_cast<int>((numbers_() + 1) / 2 * bound); }
 
   void cut_columns() {
-    constexpr int widths[] = {4, 1, 21, 2, 9, 5, 1, 19, 3, 10, 40, 6, 17},
+    constexpr int widths[] = {4, 1, 21, 2, 9, 5, 1, 19, 3, 10, 40, 6, 20},
                   block_sizes[] = {1, 3, 2};
     std::vector<int> node_start{1}, starts{1}, owners, block_starts{1};
     for (int node = 0; node < 2 * plan.parts - 1; ++node) {

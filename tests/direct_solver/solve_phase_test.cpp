@@ -12,7 +12,7 @@ using direct_solver::is_indefinite;
 using direct_solver::is_unsymmetric;
 
 constexpr int serial = ZEB_KIV_SOLVE_SERIAL, levels = ZEB_KIV_SOLVE_LEVELS,
-              context = ZEB_KIV_SOLVE_CONTEXT;
+              threaded = ZEB_KIV_SOLVE_THREADED, context = ZEB_KIV_SOLVE_CONTEXT;
 
 /// A dominant matrix with its rows, and for a symmetric type its columns alike, scaled by powers of
 /// two up to 2^range. An unsymmetric one has the rows before `shuffled` in another order too.
@@ -82,7 +82,7 @@ TYPED_TEST(solve_phase, every_route_solves_every_system_whole_and_in_the_same_st
         for (const int nrhs : {1, 5}) {
           const matrix<T> b = right_hand_sides<T>(a.rows, nrhs);
           std::vector<matrix<T>> first_steps;
-          for (const int route : {serial, levels, context}) {
+          for (const int route : {serial, levels, threaded, context}) {
             SCOPED_TRACE(describe(type, pivoting, "system", system, "nrhs", nrhs, "route", route));
             s.set({{ZEB_KIV_SYSTEM, system},
                    {ZEB_KIV_SOLVE_PATH, route},
@@ -113,9 +113,11 @@ TYPED_TEST(solve_phase, solves_and_refines_in_blocks) {
           type, a,
           {{ZEB_KIV_BLOCKS, blocks}, {ZEB_KIV_ZERO_BASED, zero_based}, {ZEB_KIV_PIVOTING, 1}});
       ASSERT_EQ(s.run(12), 0);
-      for (const int system : {0, 1, 2}) {
-        s.set({{ZEB_KIV_SYSTEM, system}, {ZEB_KIV_SOLVE_PATH, system == 0 ? serial : levels}});
-        EXPECT_LT(s.error_of(33, a, system == 1 ? 3 : 1), 20 * epsilon<T>);
+      for (const int route : {serial, levels, threaded}) {
+        for (const int system : {0, 1, 2}) {
+          s.set({{ZEB_KIV_SYSTEM, system}, {ZEB_KIV_SOLVE_PATH, route}});
+          EXPECT_LT(s.error_of(33, a, system == 1 ? 3 : 1), 20 * epsilon<T>);
+        }
       }
       const csr_matrix<T> near = changed(type, a, 0.01);
       s.set({{ZEB_KIV_MOST_STEPS, 20}}).set_matrix(near);
@@ -137,7 +139,7 @@ TYPED_TEST(solve_phase, partial_solves_give_rows_of_the_whole_one) {
                  {ZEB_KIV_PARTIAL, 1},
                  {ZEB_KIV_MOST_STEPS, 2}});
     ASSERT_EQ(s.mark(marked).run(12), 0);
-    for (const int route : {serial, context}) {
+    for (const int route : {serial, threaded, context}) {
       for (const int partial : {1, 2, 3}) {
         SCOPED_TRACE(describe(type, "route", route, "partial", partial));
         matrix<T> b = right_hand_sides<T>(a.rows, partial == 2 ? 1 : 2), whole = b, x = b;
@@ -168,7 +170,7 @@ TYPED_TEST(solve_phase, steps_go_round_a_complement) {
     solver<T> s(type, a, {{ZEB_KIV_MATCHING, 1}, {ZEB_KIV_PIVOTING, 1}, {ZEB_KIV_SCHUR, 2}});
     std::vector<T> complement(marked.size() * marked.size());
     ASSERT_EQ(s.mark(marked).run(12, nullptr, complement.data()), 0);
-    for (const int route : {serial, context}) {
+    for (const int route : {serial, threaded, context}) {
       for (const int system : {0, 1, 2}) {
         SCOPED_TRACE(describe(type, "route", route, "system", system));
         s.set({{ZEB_KIV_SOLVE_PATH, route},
@@ -192,7 +194,7 @@ TEST(solve_phase, leaves_the_middle_step_to_the_caller) {
   const matrix<double> expected = right_hand_sides<double>(a.rows);
   matrix<double> b = expected;
   b.fill([product = times(a, expected)](int i, int j) { return product(i, j); });
-  for (const int route : {serial, context}) {
+  for (const int route : {serial, threaded, context}) {
     matrix<double> y = steps_of(s.set({{ZEB_KIV_SOLVE_PATH, route}}), b, {331})[0], x = y;
     const double determinant = c[0] * c[3] - c[1] * c[2], u = y(rows[0], 0), v = y(rows[1], 0);
     y(rows[0], 0) = (c[3] * u - c[1] * v) / determinant;
@@ -266,7 +268,7 @@ TEST(accuracy, hard_matrices_are_solved_with_the_recommended_settings) {
                                 {-2, saddle_point(15)},
                                 {-2, shifted}}) {
     solver<double> s(type, a);
-    for (const int route : {0, serial, levels, context}) {
+    for (const int route : {0, serial, levels, threaded, context}) {
       recommended(s).set({{ZEB_KIV_SOLVE_PATH, route}, {ZEB_KIV_OVERWRITE_RHS, route % 2}});
       EXPECT_LT(s.error_of(13, a, 1 + route % 3), 1e-14) << describe(a.rows, route);
       EXPECT_LT(s.parameters[ZEB_KIV_STEPS_DONE], 10);
@@ -346,7 +348,7 @@ TEST(solve_phase, refused_memory_leaves_b_and_the_factor) {
   const csr_matrix<T> a = unbalanced<T>(13, plate, 2, unmarked), near = changed(13, a, 0.001);
   solver<T> s(13, a, {{ZEB_KIV_MATCHING, 1}, {ZEB_KIV_SYSTEM, 1}, {ZEB_KIV_OVERWRITE_RHS, 1}});
   ASSERT_EQ(s.run(12), 0);
-  for (const int route : {serial, levels, context}) {
+  for (const int route : {serial, levels, threaded, context}) {
     for (const auto& [steps, digits] : {std::pair{0, 0}, {10, 0}, {0, 12}}) {
       SCOPED_TRACE(describe("route", route, steps, digits));
       const csr_matrix<T>& values = steps + digits > 0 ? near : a;

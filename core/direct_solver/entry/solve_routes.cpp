@@ -15,15 +15,8 @@
 namespace zeb::direct_solver {
 namespace {
 
-/// The two ends of a whole solve are scaled as the matrix was. Between single steps an indefinite
-/// factor's vectors are scaled there and back again, and the others' are only permuted.
-transfer_rule rule_for(const solver_state_base& state, bool is_partial, int inner_mode) {
-  const int mode = state.control[control_entry::solve_mode];
-  const bool is_inner = mode == 2 || mode == inner_mode;
-  return {.first_row = is_partial ? state.nrows - state.ns : 0,
-          .scales =
-              state.control[control_entry::scaled] != 0 && (!is_inner || is_indefinite(state.type)),
-          .divides = mode == inner_mode};
+transfer_rule rule_for(const solver_state_base& state, bool is_partial, transfer_scaling scaling) {
+  return {is_partial ? state.nrows - state.ns : 0, scaling.scales, scaling.divides};
 }
 
 int column_groups(const call_plan& call, int rows) {
@@ -53,11 +46,13 @@ solve_extent extent_of(const solver_state_base& state) {
 }
 
 transfer_rule gather_rule(const solver_state_base& state) {
-  return rule_for(state, has_partial_rhs(state.params[ZEB_KIV_PARTIAL]), 3);
+  return rule_for(state, has_partial_rhs(state.params[ZEB_KIV_PARTIAL]),
+                  transfer_scaling::of_gather(state.control.data()));
 }
 
 transfer_rule scatter_rule(const solver_state_base& state) {
-  return rule_for(state, has_partial_solution(state.params[ZEB_KIV_PARTIAL]), 1);
+  return rule_for(state, has_partial_solution(state.params[ZEB_KIV_PARTIAL]),
+                  transfer_scaling::of_scatter(state.control.data()));
 }
 
 template <class T>
@@ -109,6 +104,8 @@ int plain_solve(const solve_pass<T>& pass) {
         return solve_by_diagonal(pass);
       case solve_route::panel_store:
         return solve_from_store(pass);
+      case solve_route::threaded:
+        return solve_by_threaded(pass);
       case solve_route::context:
         return solve_by_context(pass);
       default:

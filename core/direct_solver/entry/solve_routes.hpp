@@ -31,6 +31,8 @@ int plain_solve(const solve_pass<T>& pass);
 template <class T>
 int solve_by_blocks(const solve_pass<T>& pass);  ///< The serial and the level solves.
 template <class T>
+int solve_by_threaded(const solve_pass<T>& pass);
+template <class T>
 int solve_by_context(const solve_pass<T>& pass);
 template <class T>
 int solve_from_store(const solve_pass<T>& pass);

@@ -92,4 +92,24 @@ struct solve_phases {
 constexpr bool has_partial_rhs(int partial) { return partial == 1 || partial == 2; }
 constexpr bool has_partial_solution(int partial) { return partial == 1 || partial == 3; }
 
+/// What a gather or a scatter does with the factors of a scaled matrix. The two ends of a whole
+/// solve are scaled as the matrix was. Between single steps an indefinite factor's vectors are
+/// scaled there and back again, and the others' are only permuted.
+struct transfer_scaling {
+  bool scales;  ///< And matches, on the side of the rows.
+  bool divides;
+
+  static constexpr transfer_scaling of_gather(const int* control) { return of(control, 3); }
+  static constexpr transfer_scaling of_scatter(const int* control) { return of(control, 1); }
+
+ private:
+  static constexpr transfer_scaling of(const int* control, int dividing_mode) {
+    const int mode = control[control_entry::solve_mode];
+    const bool is_between_steps = mode == 2 || mode == dividing_mode;
+    return {control[control_entry::matched] > 0 &&
+                (!is_between_steps || is_indefinite(control[control_entry::type])),
+            mode == dividing_mode};
+  }
+};
+
 }  // namespace zeb::direct_solver

@@ -221,9 +221,19 @@ enum class diagonal_blocks {
   conjugated_or_filled
 };
 
+/// Who moves the rows of a diagonal block, and who solves with its triangle.
+struct block_arithmetic {
+  arithmetic for_interchanges, for_triangle;
+
+  block_arithmetic(arithmetic both) : block_arithmetic(both, both) {}
+  block_arithmetic(arithmetic interchanges, arithmetic triangle)
+      : for_interchanges(interchanges), for_triangle(triangle) {}
+};
+
 /// The interchanges and the triangle of the forward step. Returns the status of a kernel, or 0.
 template <class T>
-int solve_block_forward(solve_kind kind, const supernode_view<T>& s, vectors<T> x, arithmetic by,
+int solve_block_forward(solve_kind kind, const supernode_view<T>& s, vectors<T> x,
+                        block_arithmetic by,
                         diagonal_blocks blocks = diagonal_blocks::as_factorized) {
   if (kind.is_bunch_kaufman()) {
     return run_bunch_kaufman(bklfw_noscal<T>, kind.hermitian, s, x,
@@ -231,19 +241,21 @@ int solve_block_forward(solve_kind kind, const supernode_view<T>& s, vectors<T> 
   }
   const vectors<T> own = x.from_row(s.first_row);
   if (kind.form != factor_form::cholesky) {
-    apply_interchanges(s.width, kind.transposed ? s.column_pivots : s.pivots, own, by);
+    apply_interchanges(s.width, kind.transposed ? s.column_pivots : s.pivots, own,
+                       by.for_interchanges);
   }
   triangle shape = kind.forward_triangle();
   if (kind.conjugated && !kind.is_lu() && blocks == diagonal_blocks::conjugated_or_filled) {
     shape = {.upper = true, .transposed = true, .conjugated = false, .unit = shape.unit};
   }
-  solve_triangle(shape, s.width, s.l, s.height, own, by);
+  solve_triangle(shape, s.width, s.l, s.height, own, by.for_triangle);
   return 0;
 }
 
 /// The triangle of the backward step, and the interchanges undone. Returns as the forward one does.
 template <class T>
-int solve_block_backward(solve_kind kind, const supernode_view<T>& s, vectors<T> x, arithmetic by,
+int solve_block_backward(solve_kind kind, const supernode_view<T>& s, vectors<T> x,
+                         block_arithmetic by,
                          diagonal_blocks blocks = diagonal_blocks::as_factorized) {
   if (kind.is_bunch_kaufman()) {
     return run_bunch_kaufman(bklbw<T>, kind.hermitian, s, x,
@@ -251,9 +263,9 @@ int solve_block_backward(solve_kind kind, const supernode_view<T>& s, vectors<T>
   }
   const vectors<T> own = x.from_row(s.first_row);
   const triangle shape = kind.backward_triangle();
-  solve_triangle(shape, s.width, s.l, s.height, own, by);
+  solve_triangle(shape, s.width, s.l, s.height, own, by.for_triangle);
   if (kind.form != factor_form::cholesky) {
-    undo_interchanges(s.width, shape.upper ? s.column_pivots : s.pivots, own, by);
+    undo_interchanges(s.width, shape.upper ? s.column_pivots : s.pivots, own, by.for_interchanges);
   }
   return 0;
 }
@@ -265,6 +277,18 @@ void divide_by_diagonal(const supernode_view<T>& s, vectors<T> x, bool conjugate
     T* const own = x.column(k) + s.first_row;
     for (int j = 0; j < s.width; ++j)
       own[j] = quotient(own[j], conjugate_if(conjugated, s.diagonal(j)));
+  }
+}
+
+/// Every entry of D lies in a cache line of its own. A loop over the supernodes up to `last` calls
+/// this at each one, and finds its entries waiting a few supernodes later.
+template <class T>
+void fetch_diagonal_ahead(const factor_view<T>& factor, int supernode, int last) {
+  constexpr int distance = 8;
+  if (supernode > last - distance) return;
+  const supernode_shape s = factor.layout.shape_of(supernode + distance);
+  for (int j = 0; j < s.width; ++j) {
+    __builtin_prefetch(at(factor.factor_values + s.l_start, s.height, j, j), 0, 2);
   }
 }
 
