@@ -1,59 +1,73 @@
 /// The sequence in which workers take the supernodes, and who updates whom.
 ///
-/// Supernodes go by their height in the tree, so that neighbours in the queue do not wait for each
-/// other. Near the leaves that would push every panel out of the cache before it is used again, so
-/// there it is done within one group of subtrees after another.
+/// Neighbours in the queue should neither wait for each other nor write side by side in memory. So
+/// the small subtrees are dealt to many lanes, each of which goes through its own in the order of
+/// the numbering, while they are in the cache, and the queue takes from the lanes in turn. The rest
+/// of the tree follows by height. On a square grid that is a sixth faster than height throughout.
 
 #include "core/direct_solver/structure/fronts.hpp"
 
 namespace zeb::direct_solver {
 namespace {
 
-/// The values of a group, and of the largest subtree that may join one. On a 1000 x 1000 grid
-/// groups of a quarter and of four times this size factorized a tenth to a quarter slower.
-constexpr offset group_values = 1 << 18, subtree_values = group_values / 16;
+/// Supernodes count from 0 in the next three functions.
+struct subtrees {
+  array<offset> values;
+  array<int> supernodes, height;
+};
 
-/// The group of each supernode (from 0 here), with the marked ones in the last and the rest of the
-/// top of the tree in the one before. Returns the number of groups.
-int find_groups(const factor_structure& factor, array<int>& group) {
+subtrees measure_subtrees(const factor_structure& factor) {
   const factor_layout layout = factor.layout();
-  const int unmarked = factor.first_marked_supernode() - 1;
-  array<offset> values(factor.nsuper, 0);
-  for (int s = 0; s < unmarked; ++s) {
-    values[s] += layout.shape_of(s + 1).l_size();
-    if (factor.super_parent[s] > 0) values[factor.super_parent[s] - 1] += values[s];
+  const int nsuper = factor.nsuper;
+  subtrees below{array<offset>(nsuper, 0), array<int>(nsuper, 1), array<int>(nsuper, 0)};
+  for (int s = 0; s < nsuper; ++s) {
+    below.values[s] += layout.shape_of(s + 1).l_size();
+    const int parent = factor.super_parent[s] - 1;
+    if (parent < 0) continue;
+    below.values[parent] += below.values[s];
+    below.supernodes[parent] += below.supernodes[s];
+    below.height[parent] = std::max(below.height[parent], below.height[s] + 1);
   }
-  const auto is_low = [&](int s) { return s >= 0 && s < unmarked && values[s] <= subtree_values; };
+  return below;
+}
 
-  offset grouped = 0;
+/// The lane of each supernode, or -1 above the small subtrees. Each goes to the shortest lane.
+array<int> deal_to_lanes(const factor_structure& factor, const subtrees& below, int lanes) {
+  const offset most_values = std::min<offset>(1 << 16, factor.l_size() / (4 * lanes));
+  const int unmarked = factor.first_marked_supernode() - 1;
+  const auto is_small = [&](int s) {
+    return s >= 0 && s < unmarked && below.values[s] <= most_values;
+  };
+  array<int> lane(factor.nsuper, -1), length(lanes, 0);
   for (int s = 0; s < unmarked; ++s) {
-    if (!is_low(s) || is_low(factor.super_parent[s] - 1)) continue;
-    group[s] = static_cast<int>(grouped / group_values);
-    grouped += values[s];
+    if (!is_small(s) || is_small(factor.super_parent[s] - 1)) continue;
+    lane[s] = static_cast<int>(std::ranges::min_element(length) - length.begin());
+    length[lane[s]] += below.supernodes[s];
   }
-  const int top = static_cast<int>(grouped / group_values) + 1;
-  for (int s = factor.nsuper - 1; s >= 0; --s) {
-    if (!is_low(s)) {
-      group[s] = s < unmarked ? top : top + 1;
-    } else if (is_low(factor.super_parent[s] - 1)) {
-      group[s] = group[factor.super_parent[s] - 1];
-    }
+  for (int s = unmarked - 1; s >= 0; --s) {
+    if (is_small(factor.super_parent[s] - 1)) lane[s] = lane[factor.super_parent[s] - 1];
   }
-  return top + 2;
+  return lane;
 }
 
 void find_order(factor_structure& factor) {
-  const int nsuper = factor.nsuper;
-  array<int> height(nsuper, 0), group(nsuper);
-  for (int s = 0; s < nsuper; ++s) {
-    const int parent = factor.super_parent[s] - 1;
-    if (parent >= 0) height[parent] = std::max(height[parent], height[s] + 1);
+  const int nsuper = factor.nsuper, unmarked = factor.first_marked_supernode() - 1;
+  const int lanes = 4 * std::clamp(factor.parts, 8, 64);
+  const subtrees below = measure_subtrees(factor);
+  const array<int> lane = deal_to_lanes(factor, below, lanes);
+
+  array<int> round(nsuper), length(lanes, 0);
+  for (int s = 0; s < unmarked; ++s) {
+    if (lane[s] >= 0) round[s] = length[lane[s]]++;
   }
-  const int groups = find_groups(factor, group);
-  const buckets by_height(nsuper, std::ranges::max(height) + 1, [&](int s) { return height[s]; });
-  const buckets by_group(nsuper, groups, [&](int k) { return group[by_height.all()[k]]; });
+  const int first_by_height = std::ranges::max(length);
+  const int last_round = first_by_height + std::ranges::max(below.height) + 1;
+  for (int s = 0; s < nsuper; ++s) {
+    if (lane[s] < 0) round[s] = s < unmarked ? first_by_height + below.height[s] : last_round;
+  }
+  const buckets by_round(nsuper, last_round + 1, [&](int s) { return round[s]; });
   factor.order.resize(nsuper);
-  for (int k = 0; k < nsuper; ++k) factor.order[k] = by_height.all()[by_group.all()[k]] + 1;
+  for (int k = 0; k < nsuper; ++k) factor.order[k] = by_round.all()[k] + 1;
 }
 
 /// Calls body(ancestor, first, end) for each run [first, end) of a supernode's row list that lies
