@@ -39,6 +39,17 @@ void factorization_on_route() {
                              {{ZEB_KIV_FACTOR_PATH, route}});
 }
 
+/// The budget is about a quarter of the factor.
+template <int dimensions>
+void factorization_on_disk() {
+  constexpr std::pair budget{int{ZEB_KIV_MEMORY_KIB}, (dimensions == 2 ? 100 : 160) << 10};
+  solver_contest problem = common_contest<2>(dimensions);
+  problem.measure_factorization(", panel ranges",
+                                {{ZEB_KIV_OUT_OF_CORE, ZEB_KIV_PANEL_RANGES}, budget});
+  problem.measure_factorization(", panel store",
+                                {{ZEB_KIV_OUT_OF_CORE, ZEB_KIV_PANEL_STORE}, budget});
+}
+
 void factorization_in_blocks() {
   solver_contest problem = block_contest();
   problem.measure_factorization();
@@ -92,6 +103,7 @@ const family families[] = {
     {"factor/2d/lu", factorization<2, 11>},
     {"factor/2d/context", factorization_on_route<2, ZEB_KIV_FACTOR_CONTEXT>},
     {"factor/2d/many_core", factorization_on_route<2, ZEB_KIV_FACTOR_MANY_CORE>},
+    {"factor/2d/disk", factorization_on_disk<2>},
     {"factor/3d/cholesky", factorization<3, 2>},
     {"factor/3d/ldl", factorization<3, -2>},
     {"factor/3d/lu", factorization<3, 11>},
@@ -99,6 +111,7 @@ const family families[] = {
     {"factor/3d/complex_lu", factorization<3, 13>},
     {"factor/3d/context", factorization_on_route<3, ZEB_KIV_FACTOR_CONTEXT>},
     {"factor/3d/many_core", factorization_on_route<3, ZEB_KIV_FACTOR_MANY_CORE>},
+    {"factor/3d/disk", factorization_on_disk<3>},
     {"factor/blocks", factorization_in_blocks},
     {"direct_solver/market", users_matrices}};
 

@@ -8,6 +8,7 @@
 #include "zeb/direct_solver/graph.h"
 #include "zeb/direct_solver/ordering.h"
 #include "zeb/direct_solver/out_of_core_solve.h"
+#include "zeb/direct_solver/panel_factorization.h"
 #include "zeb/direct_solver/refinement.h"
 #include "zeb/direct_solver/solve.h"
 #include "zeb/direct_solver/threaded_solve.h"

@@ -143,6 +143,13 @@ csr_matrix<T> matrix_needing_pivots(int type, const csr_matrix<>& pattern) {
                  [](int i, int j, T x) { return i == j && i % 2 == 0 ? x * real_t<T>(0.001) : x; });
 }
 
+/// The settings that choose among the methods of a type.
+inline std::vector<solver_settings> methods_of(int type) {
+  if (direct_solver::is_positive_definite(type)) return {{}};
+  return {{},
+          {{direct_solver::is_indefinite(type) ? ZEB_KIV_PIVOTING : ZEB_KIV_ROW_PIVOTS_ONLY, 1}}};
+}
+
 /// A box of 324 rows whose points have two or three unknowns.
 inline csr_matrix<> uneven_box() {
   const csr_matrix<> box = grid_matrix({.nx = 7, .ny = 6, .nz = 3, .unknowns = 3});

@@ -17,12 +17,6 @@ constexpr int queue = ZEB_KIV_FACTOR_TASK_QUEUE, many_core = ZEB_KIV_FACTOR_MANY
 constexpr int by_context = ZEB_KIV_FACTOR_CONTEXT, path = ZEB_KIV_FACTOR_PATH;
 constexpr std::pair<int, int> narrow = {ZEB_KIV_PANEL_WIDTH, 12};
 
-/// The settings that choose among the methods of a type.
-std::vector<solver_settings> methods_of(int type) {
-  if (is_positive_definite(type)) return {{}};
-  return {{}, {{is_indefinite(type) ? ZEB_KIV_PIVOTING : ZEB_KIV_ROW_PIVOTS_ONLY, 1}}};
-}
-
 bool serves(int route, int type, int blocks) {
   if (blocks > 1) return route != by_context;
   return blocks == 0 || !is_unsymmetric(type) || route == by_context;

@@ -54,6 +54,8 @@ const way ways[] = {
      {{ZEB_KIV_FACTOR_PATH, many_core}, {ZEB_KIV_SOLVE_PATH, levels}},
      threads::all,
      large},
+    {0, 0, {{ZEB_KIV_OUT_OF_CORE, 1}, {ZEB_KIV_MEMORY_KIB, 8}}},
+    {by_context, in_context, {{ZEB_KIV_OUT_OF_CORE, 2}, {ZEB_KIV_MEMORY_KIB, 8}}},
     {many_core, threaded, {{ZEB_KIV_SOLVE_PATH, threaded}}, threads::all, small, 3},
     {many_core, in_context, {{ZEB_KIV_SOLVE_PATH, in_context}}, threads::all, small, 3},
     {by_context,

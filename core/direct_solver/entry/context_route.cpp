@@ -4,6 +4,7 @@
 
 #include "core/direct_solver/entry/factor_routes.hpp"
 #include "core/direct_solver/factorization/memory.hpp"
+#include "core/direct_solver/factorization/panel_ranges.hpp"
 #include "zeb/direct_solver/factorization.h"
 
 namespace zeb::direct_solver {
@@ -40,7 +41,8 @@ template <class T>
 int factor_by_context(solver_call<T>& call, pivot_counts& counts) {
   solver_state<T>& state = call.state;
   solver_context<T>& context = state.context;
-  obtain_factor(state);
+  state.settings.out_of_core == ZEB_KIV_IN_MEMORY ? obtain_factor(state)
+                                                  : obtain_factor_on_disk(state);
   context.matrix_values = call.values();
   if (state.has_variable_blocks()) values_in_variable_blocks(call);
   context.fill_counts.resize(state.nsuper);

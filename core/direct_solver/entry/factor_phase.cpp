@@ -124,6 +124,8 @@ int run_route(solver_call<T>& call, pivot_counts& counts) {
       return between_reports([&] { return factor_by_task_queue(call, counts); });
     case factor_route::many_core:
       return factor_by_many_core(call, counts);
+    case factor_route::panel_store:
+      return factor_by_panel_store(call, counts);
     case factor_route::context:
       return between_reports([&] { return factor_by_context(call, counts); });
     default:

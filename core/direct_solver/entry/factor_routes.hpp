@@ -19,6 +19,9 @@ int factor_by_many_core(solver_call<T>& call, pivot_counts& counts);
 template <class T>
 int factor_by_context(solver_call<T>& call, pivot_counts& counts);
 
+template <class T>
+int factor_by_panel_store(solver_call<T>& call, pivot_counts& counts);
+
 /// The values that the assembly lists name.
 template <class T>
 const T* values_to_assemble(solver_call<T>& call) {

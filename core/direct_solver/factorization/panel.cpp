@@ -143,6 +143,7 @@ void panel_update<T>::apply(T* buffer, bool may_go_parallel) const {
                                .lda = ldl,
                                .b = is_lu(method) ? u : l,
                                .ldb = is_lu(method) ? ldu : ldl,
+                               .ldd = ldd,
                                .c = target_l,
                                .ldc = target_height,
                                .row_places = places,

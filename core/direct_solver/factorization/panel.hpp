@@ -20,7 +20,8 @@ struct panel_update {
   int ldl;
   const T* u;  ///< The same in its U panel; for LU.
   int ldu;
-  const T* d;         ///< Its diagonal block, with leading dimension ldl; for L D L'.
+  const T* d;  ///< Its diagonal block; for L D L'.
+  int ldd = ldl;
   const int* pivots;  ///< Its pivots; for Bunch-Kaufman.
 
   T* target_l;

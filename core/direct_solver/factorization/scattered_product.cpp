@@ -203,13 +203,13 @@ void pack_right_factor(const scattered_product<T>& product, T* __restrict packed
     };
     for (int l = 0; l < depth; ++l) {
       const T* const b = at(product.b, ld, 0, l);
-      const T* const d = product.d != nullptr ? at(product.d, ld, l, l) : nullptr;
+      const T* const d = product.d != nullptr ? at(product.d, product.ldd, l, l) : nullptr;
       if (d == nullptr) {
         fill_row(l, [&](int j) { return mirror(b[j]); });
       } else if (product.pivots == nullptr || product.pivots[l] > 0) {
         fill_row(l, [&, pivot = *d](int j) { return pivot * mirror(b[j]); });
       } else {
-        const T pair[2][2] = {{d[0], mirror(d[1])}, {d[1], d[1 + ld]}};
+        const T pair[2][2] = {{d[0], mirror(d[1])}, {d[1], d[1 + product.ldd]}};
         for (int k = 0; k < 2; ++k) {
           fill_row(l + k, [&](int j) {
             return pair[k][0] * mirror(b[j]) + pair[k][1] * mirror(b[j + ld]);

@@ -31,9 +31,10 @@ struct scattered_product {
   int ldb;
   bool conjugating = false;  ///< Whether ' conjugates, in B' and in the mirror image within D.
 
-  /// D, on the diagonal of a block whose leading dimension is ldb; null for the identity. Where
+  /// D, on the diagonal of a block whose leading dimension is ldd; null for the identity. Where
   /// there are `pivots`, two negative ones mark a 2 x 2 block, of which the lower triangle is read.
   const T* d = nullptr;
+  int ldd = ldb;
   const int* pivots = nullptr;
 
   T* c;

@@ -2,17 +2,10 @@
 /// subtree schedule. Levels, leaves and nodes count from 1.
 #pragma once
 
+#include "zeb_core/direct_solver/panel_store.hpp"
 #include "zeb_core/direct_solver/records.hpp"
 
 namespace zeb::direct_solver {
-
-namespace storage_mode {
-enum : int {
-  resident = 0,   ///< The buffer holds the whole factor, and there is no file.
-  one_panel = 2,  ///< Some node of the tree does not fit the buffer.
-  branches = 3
-};
-}  // namespace storage_mode
 
 struct branch_plan {
   /// For a buffer of `capacity` values of L.

@@ -4,10 +4,13 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <climits>
 #include <cstdio>
 #include <cstdlib>
+
+#include "core/parallel.hpp"
 
 namespace zeb::direct_solver {
 namespace {
@@ -57,24 +60,35 @@ panel_files::~panel_files() {
   }
 }
 
-bool panel_files::read(int stream, void* buffer, offset place, offset size) const {
-  return move_all(size, [&](offset done) {
-    return pread(descriptors_[stream], static_cast<std::byte*>(buffer) + done, size - done,
-                 place + done);
-  });
+// What the system has cached is only copied, and several threads copy faster than one.
+bool panel_files::read(file_extent extent, void* buffer) const {
+  constexpr offset least_share = 1 << 20;
+  std::atomic<bool> is_complete = true;
+  const auto read_share = [&](int index, int sections) {
+    const offset first = extent.size * index / sections, end = extent.size * (index + 1) / sections;
+    const auto read_rest = [&](offset done) {
+      return pread(descriptors_[extent.stream], static_cast<std::byte*>(buffer) + first + done,
+                   end - first - done, extent.place + first + done);
+    };
+    if (!move_all(end - first, read_rest)) is_complete = false;
+  };
+  const offset sections = std::min<offset>(extent.size / least_share, zeb_serv_get_max_threads());
+  sections <= 1 ? read_share(0, 1) : core::run_sections(static_cast<int>(sections), read_share);
+  return is_complete;
 }
 
-bool panel_files::write(int stream, const void* buffer, offset place, offset size) {
-  int& descriptor = descriptors_[stream];
+bool panel_files::write(file_extent extent, const void* buffer) {
+  int& descriptor = descriptors_[extent.stream];
   if (descriptor < 0) descriptor = open_nameless_file();
-  return move_all(size, [&](offset done) {
-    return pwrite(descriptor, static_cast<const std::byte*>(buffer) + done, size - done,
-                  place + done);
+  return move_all(extent.size, [&](offset done) {
+    return pwrite(descriptor, static_cast<const std::byte*>(buffer) + done, extent.size - done,
+                  extent.place + done);
   });
 }
 
-void panel_files::announce(int stream, offset place, offset size) const {
-  if (size > 0) posix_fadvise(descriptors_[stream], place, size, POSIX_FADV_WILLNEED);
+void panel_files::announce(file_extent extent) const {
+  if (extent.size == 0) return;  // That would stand for the rest of the file.
+  posix_fadvise(descriptors_[extent.stream], extent.place, extent.size, POSIX_FADV_WILLNEED);
 }
 
 supernode_range leading_run(const factor_layout& layout, int stream, supernode_range range,

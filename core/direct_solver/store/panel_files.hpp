@@ -10,8 +10,14 @@ namespace zeb::direct_solver {
 
 constexpr int l_stream = 0, u_stream = 1;
 
+/// Some bytes of a stream.
+struct file_extent {
+  int stream;
+  offset place, size;
+};
+
 /// A file is made in TMPDIR when it is first written, and unlinked at once: nothing stays behind,
-/// however the process ends. Places and sizes count bytes. Reads may run side by side.
+/// however the process ends. Reads may run side by side.
 class panel_files : public attachment {
  public:
   panel_files() = default;
@@ -19,12 +25,12 @@ class panel_files : public attachment {
   panel_files& operator=(const panel_files&) = delete;
   ~panel_files() override;
 
-  /// Both are false unless every byte has been moved.
-  [[nodiscard]] bool read(int stream, void* buffer, offset place, offset size) const;
-  [[nodiscard]] bool write(int stream, const void* buffer, offset place, offset size);
+  /// Both are false unless every byte has been moved. A long read may go parallel.
+  [[nodiscard]] bool read(file_extent extent, void* buffer) const;
+  [[nodiscard]] bool write(file_extent extent, const void* buffer);
 
   /// Tells the system what will be read next.
-  void announce(int stream, offset place, offset size) const;
+  void announce(file_extent extent) const;
 
  private:
   std::array<int, 2> descriptors_ = {-1, -1};
@@ -38,6 +44,12 @@ inline offset stream_start(const factor_layout& layout, int stream, int supernod
 
 inline offset stream_size(const factor_layout& layout, int stream, supernode_range range) {
   return stream_start(layout, stream, range.last + 1) - stream_start(layout, stream, range.first);
+}
+
+inline file_extent file_extent_of(const factor_layout& layout, int stream, supernode_range range,
+                                  offset element_size) {
+  return {stream, stream_start(layout, stream, range.first) * element_size,
+          stream_size(layout, stream, range) * element_size};
 }
 
 /// The longest run at the front of a range, or at its back, that has at most `room` values.

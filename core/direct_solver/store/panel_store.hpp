@@ -65,6 +65,10 @@ struct panel_store : attachment {
 
   bool is_resident() const { return plan.mode == storage_mode::resident; }
 
+  file_extent extent_of(int stream, supernode_range range) const {
+    return file_extent_of(layout, stream, range, element_size);
+  }
+
   /// The values that the buffer of a stream must hold.
   offset buffer_size(int stream) const;
 

@@ -75,10 +75,8 @@ bool read_tails(const panel_store& store, int stream, int supernode, int count, 
                 int columns, std::byte* destination) {
   const offset size = store.element_size, gap = length - count;
   const offset first = stream_start(store.layout, stream, supernode) + gap;
-  if (!store.files.read(stream, destination, first * size,
-                        (offset{length} * columns - gap) * size)) {
-    return false;
-  }
+  const file_extent extent{stream, first * size, (offset{length} * columns - gap) * size};
+  if (!store.files.read(extent, destination)) return false;
   for (int j = 1; j < columns && gap > 0; ++j) {
     std::memmove(destination + size * count * j, destination + size * length * j, size * count);
   }
@@ -104,7 +102,8 @@ void write_jpanel(attachment* handle, int selector, int supernode, offset count,
   if (!is_moved(store, selector)) return;
   const int stream = stream_of(selector);
   const offset place = stream_start(store.layout, stream, supernode) * store.element_size;
-  if (!store.files.write(stream, source, place, count * store.element_size)) status = write_failed;
+  if (!store.files.write({stream, place, count * store.element_size}, source))
+    status = write_failed;
 }
 
 void read_npanels(attachment* handle, int selector, int, int first, int last, const void*,
@@ -116,9 +115,7 @@ void read_npanels(attachment* handle, int selector, int, int first, int last, co
   }
   if (!is_moved(store, selector)) return;
   const int stream = stream_of(selector);
-  if (!store.files.read(stream, destination,
-                        stream_start(store.layout, stream, first) * store.element_size,
-                        stream_size(store.layout, stream, {first, last}) * store.element_size)) {
+  if (!store.files.read(store.extent_of(stream, {first, last}), destination)) {
     store.buffers[stream].clear_window();
     status = read_failed;
   }
@@ -185,9 +182,7 @@ int look_set_fb(attachment* handle, int selector, int supernode, const int*, con
   };
   const supernode_range run = run_from(supernode);
   const supernode_range following = run_from(forward ? run.last + 1 : run.first - 1);
-  store.files.announce(stream,
-                       stream_start(store.layout, stream, following.first) * store.element_size,
-                       stream_size(store.layout, stream, following) * store.element_size);
+  store.files.announce(store.extent_of(stream, following));
   count = run.last - run.first + 1;
   read_position = buffer.set_window(run) + 1;
   position = buffer.place_of(supernode) + 1;

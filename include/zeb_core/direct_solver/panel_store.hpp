@@ -104,6 +104,14 @@ enum : int {
 };
 }  // namespace panel_selector
 
+namespace storage_mode {
+enum : int {
+  resident = 0,   ///< The buffer holds the whole factor, and there is no file.
+  one_panel = 2,  ///< Some node of the tree does not fit the buffer.
+  branches = 3
+};
+}  // namespace storage_mode
+
 namespace structure_key {
 enum : int {
   stage_levels = 50,  ///< The first level of each stage, and one more.

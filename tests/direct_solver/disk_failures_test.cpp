@@ -1,0 +1,258 @@
+/// What can go wrong with a factor on disk, and what its drivers report.
+
+#include <unistd.h>
+
+#include <filesystem>
+#include <optional>
+#include <set>
+
+#include "tests/direct_solver/factor_on_disk.hpp"
+#include "tests/support/core_watch.hpp"
+#include "zeb/direct_solver/panel_factorization.h"
+
+namespace zeb::test {
+namespace {
+
+/// Counts the calls of something, and picks one of them (from 1).
+struct picked_call {
+  std::atomic<int> calls = 0;
+  int picked = 0;
+
+  void pick(int number) { calls = 0, picked = number; }
+  bool is_next() { return ++calls == picked; }
+  bool has_come() const { return calls >= picked; }
+};
+
+picked_call failing_transfer, stopping_report, missing_panel;
+std::vector<int> percentages;
+
+/// For the Cholesky driver: a storage mode to be forced on it, a status for its writes, and what it
+/// answers.
+std::optional<int> forced_mode;
+int write_status = 0, drivers_error = 0, drivers_status = 0;
+
+}  // namespace
+}  // namespace zeb::test
+
+extern "C" [[gnu::visibility("default")]] ssize_t pwrite(int descriptor, const void* buffer,
+                                                         size_t size, off_t place) {
+  if (zeb::test::failing_transfer.is_next()) return errno = ENOSPC, -1;
+  return ZEB_CORES_OWN(pwrite)(descriptor, buffer, size, place);
+}
+
+/// Fails as at the end of a shortened file.
+extern "C" [[gnu::visibility("default")]] ssize_t pread(int descriptor, void* buffer, size_t size,
+                                                        off_t place) {
+  if (zeb::test::failing_transfer.is_next()) return 0;
+  return ZEB_CORES_OWN(pread)(descriptor, buffer, size, place);
+}
+
+int zeb_serv_progress(const int*, const int* percent, const char*, int) noexcept {
+  zeb::test::percentages.push_back(*percent);
+  return zeb::test::stopping_report.is_next();
+}
+
+int zeb_kiv_ooc_look_kpanel(zeb::direct_solver::attachment* store, const int* selector,
+                            const int* supernode, const int* count, zeb_kiv_offset* position,
+                            int* ld, int* aux, int* status) noexcept {
+  if (zeb::test::missing_panel.is_next()) return 0;
+  return ZEB_CORES_OWN(zeb_kiv_ooc_look_kpanel)(store, selector, supernode, count, position, ld,
+                                                aux, status);
+}
+
+void zeb_kiv_vortane_write_jpanel_ooc(zeb::direct_solver::attachment* store, const int* selector,
+                                      const int* supernode, const zeb_kiv_offset* count,
+                                      const void* source, int* aux, int* status) noexcept {
+  if (zeb::test::write_status != 0) *status = zeb::test::write_status;
+  ZEB_CORES_OWN(zeb_kiv_vortane_write_jpanel_ooc)
+  (store, selector, supernode, count, source, aux, status);
+}
+
+ZEB_KIV_PANEL_LL(zeb_kiv_blkl_ooc_omp_vortane, double, double) noexcept {
+  auto& control = *static_cast<zeb::direct_solver::ooc_control*>(ooc_control);
+  control.storage_mode = zeb::test::forced_mode.value_or(control.storage_mode);
+  ZEB_CORES_OWN(zeb_kiv_blkl_ooc_omp_vortane)
+  (unused_1, value_scale_index, a_values, nsuper, slice_count, int_work_len, factor_len, unused_8,
+   index_start, row_index, value_start, factor_values, transpose_mode, int_work_a, int_work_b,
+   dbl_work_len, dbl_work, update_count, update_next, column_super, super_start, pivots,
+   assembly_start, assembly_target, assembly_source, perm, unused_27, node_range, node_count,
+   msglvl, error, unused_32, matrix_diagonal, factor_diagonal, diagonal_flag, matrix_type,
+   unused_37, update_first, unused_a, unused_b, target_start, target_column, target_trail,
+   update_source, update_trail, ooc_control, unused_c, nrhs, rhs, rhs_work_factor);
+  zeb::test::drivers_error = *error;
+  zeb::test::drivers_status = control.status;
+}
+
+namespace zeb::test {
+namespace {
+
+/// A solver that has analysed the grid's matrix of its type.
+struct analysed : solver<double> {
+  analysed(int matrix_type, disk_way way, const solver_settings& more = {})
+      : solver(matrix_type, matrix_of_type<double>(matrix_type, disk_grid),
+               settings_for<double>(way, matrix_type)) {
+    EXPECT_EQ(set(more).run(11), 0);
+  }
+
+  const csr_matrix<> whole = matrix_of_type<double>(type, disk_grid);
+};
+
+TEST(disk_failures, every_failed_transfer_is_reported_and_leaves_no_factor) {
+  for (const disk_way way : {disk_way::one_panel, disk_way::branches, disk_way::ranges}) {
+    SCOPED_TRACE(static_cast<int>(way));
+    analysed s(11, way);
+    int failing = 1;
+    for (;; failing += 1 + failing / 40) {
+      failing_transfer.pick(failing);
+      const int error = s.run(22);
+      if (!failing_transfer.has_come()) break;
+      ASSERT_EQ(error, ZEB_KIV_DISK) << failing;
+      s.error_of(33, s.whole);
+      ASSERT_EQ(s.last_error, ZEB_KIV_WRONG_PHASE);
+    }
+    EXPECT_GT(failing, 10);
+    failing_transfer.pick(0);
+    EXPECT_LE(s.error_of(33, s.whole), 1e-15);
+  }
+}
+
+TEST(disk_failures, a_failed_read_ends_a_solve_from_ranges) {
+  for (const int type : {-2, 11}) {
+    analysed s(type, disk_way::ranges);
+    ASSERT_EQ(s.run(22), 0);
+    for (int failing = 1;; ++failing) {
+      failing_transfer.pick(failing);
+      const double error = s.error_of(33, s.whole);
+      if (failing_transfer.has_come()) {
+        ASSERT_EQ(s.last_error, ZEB_KIV_DISK);
+        continue;
+      }
+      EXPECT_GT(failing, 10);
+      EXPECT_LE(error, 1e-15);
+      break;
+    }
+    failing_transfer.pick(0);
+  }
+}
+
+TEST(disk_failures, files_lie_in_the_temporary_folder_without_a_name) {
+  namespace fs = std::filesystem;
+  const fs::path before = fs::temp_directory_path();
+  const fs::path folder = before / ("zeb-disk-test-" + std::to_string(getpid()));
+  setenv("TMPDIR", folder.c_str(), 1);
+  const auto open_files = [] { return std::distance(fs::directory_iterator("/proc/self/fd"), {}); };
+  const auto open_before = open_files();
+  for (const disk_way way : {disk_way::branches, disk_way::ranges}) {
+    analysed s(11, way);
+    EXPECT_EQ(s.run(22), ZEB_KIV_DISK);
+    fs::create_directory(folder);
+    EXPECT_EQ(s.run(22), 0);
+    EXPECT_EQ(open_files(), open_before + 2);
+    EXPECT_TRUE(fs::is_empty(folder));
+    fs::remove(folder);
+  }
+  EXPECT_EQ(open_files(), open_before);
+  EXPECT_EQ(analysed(11, disk_way::resident).run(22), 0);
+  setenv("TMPDIR", before.c_str(), 1);
+}
+
+/// The transposed Hermitian system needs a conjugated panel too.
+TEST(disk_failures, refused_memory_is_reported) {
+  using T = zeb_complex_double;
+  const thread_override count(2);
+  const csr_matrix<T> whole = matrix_of_type<T>(-4, disk_grid);
+  for (const disk_way way : disk_ways) {
+    SCOPED_TRACE(static_cast<int>(way));
+    refusing_each_request([&](const core_watch& watch) {
+      solver<T> s(-4, whole, settings_for<T>(way, -4));
+      const double error = s.set({{ZEB_KIV_SYSTEM, 2}}).error_of(13, whole);
+      EXPECT_TRUE(error <= 1e-15 || (watch.has_refused() && s.last_error == ZEB_KIV_NO_MEMORY));
+    });
+  }
+}
+
+TEST(disk_failures, pivots_that_cannot_serve_are_reported_by_every_method) {
+  constexpr int row = 100;
+  for (const disk_way way : disk_ways) {
+    for (const int type : {2, -2, 11}) {
+      for (const solver_settings& method : methods_of(type)) {
+        SCOPED_TRACE(
+            describe("way", static_cast<int>(way), "type", type, testing::PrintToString(method)));
+        analysed s(type, way, method);
+        const auto error_with = [&](auto value_of) {
+          s.set_matrix(changed(s.whole, value_of));
+          return s.run(22);
+        };
+        const double endless = type == 2 ? INFINITY : NAN;
+        EXPECT_EQ(
+            error_with([&](int i, int j, double x) { return i == row && j == row ? endless : x; }),
+            ZEB_KIV_BAD_PIVOT);
+        const int if_singular = type == 2                                    ? row + 1
+                                : s.parameters[ZEB_KIV_ROW_PIVOTS_ONLY] == 1 ? ZEB_KIV_BAD_PIVOT
+                                                                             : 0;
+        EXPECT_EQ(error_with([](int i, int j, double x) { return i == row || j == row ? 0 : x; }),
+                  if_singular);
+        EXPECT_EQ(s.parameters[ZEB_KIV_PERTURBED], if_singular == 0);
+      }
+    }
+  }
+}
+
+TEST(disk_failures, a_stop_request_counts_only_when_the_percentage_rises) {
+  for (const disk_way way : panel_store_ways) {
+    SCOPED_TRACE(static_cast<int>(way));
+    analysed s(2, way);
+    percentages.clear();
+    ASSERT_EQ(s.run(22), 0);
+    const std::vector<int> all = percentages;
+    const bool closes = way != disk_way::one_panel;
+    ASSERT_EQ(std::ssize(all), 1 + s.state().nsuper + closes);
+    EXPECT_TRUE(std::ranges::is_sorted(all));
+    EXPECT_EQ(all.back(), closes ? 100 : 99);
+    ASSERT_NE(std::adjacent_find(all.begin() + 1, all.end()), all.end());
+
+    for (int report = 0; report < std::ssize(all); ++report) {
+      const bool counts = report < 2 || all[report] > all[report - 1];
+      stopping_report.pick(report + 1);
+      ASSERT_EQ(s.run(22), counts ? ZEB_KIV_STOPPED : 0) << report;
+      ASSERT_EQ(stopping_report.calls, counts ? report + 1 : std::ssize(all));
+    }
+    stopping_report.pick(0);
+  }
+}
+
+TEST(disk_failures, the_driver_hands_back_the_status_of_the_store) {
+  analysed s(2, disk_way::branches);
+  const auto answer = [&] { return s.run(22), std::pair(drivers_error, drivers_status); };
+  write_status = 7;
+  EXPECT_EQ(answer(), std::pair(7, -11));
+  write_status = 20;
+  EXPECT_EQ(answer(), std::pair(-980, 0));
+  write_status = 1000;
+  EXPECT_EQ(answer(), std::pair(-1, 0));
+  write_status = 0;
+
+  std::set<int> errors;
+  for (int missing = 1; missing < 40; ++missing) {
+    missing_panel.pick(missing);
+    EXPECT_EQ(answer().second, -11);
+    errors.insert(drivers_error);
+  }
+  missing_panel.pick(0);
+  EXPECT_EQ(errors, (std::set{-35, -36, -37, -38}));
+}
+
+TEST(disk_failures, the_driver_does_nothing_in_an_unknown_storage_mode) {
+  analysed s(2, disk_way::branches);
+  forced_mode = 1;
+  percentages.clear();
+  failing_transfer.pick(0);
+  s.run(22);
+  forced_mode.reset();
+  EXPECT_EQ(drivers_error, 0);
+  EXPECT_TRUE(percentages.empty());
+  EXPECT_EQ(failing_transfer.calls, 0);
+}
+
+}  // namespace
+}  // namespace zeb::test
