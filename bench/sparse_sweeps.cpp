@@ -220,15 +220,20 @@ void measure_product(int side) {
                      {"no hint, general", product(plain, {ZEB_SPARSE_GENERAL, 0, 0})}}});
 }
 
-const family trsv_large("sparse/trsv/large", [] {
-  measure_trsv("27-point 104", test::stencil(104));
+// The peers take seconds to assemble a large matrix, so each of those is a family of its own.
+const family trsv_cube("sparse/trsv/27-point",
+                       [] { measure_trsv("27-point 104", test::stencil(104)); });
+
+const family trsv_thin("sparse/trsv/7-point", [] {
   measure_trsv("7-point 128", test::grid_matrix({128, 128, 128}));
 });
 
 const family trsv_long("sparse/trsv/long", [] {
   measure_trsv("27-point 32 x 32 x 2000", test::grid_matrix({32, 32, 2000, true}));
-  measure_trsv("27-point 64", test::stencil(64), 0);
 });
+
+const family trsv_plain("sparse/trsv/plain",
+                        [] { measure_trsv("27-point 64", test::stencil(64), 0); });
 
 const family trsv_small("sparse/trsv/small", [] {
   for (const int side : {8, 16, 32})
@@ -245,7 +250,7 @@ const family trsm("sparse/trsm", [] {
   for (const int layout : {ZEB_SPARSE_ROW_MAJOR, ZEB_SPARSE_COLUMN_MAJOR}) measure_trsm(layout);
 });
 
-const family symgs_large("sparse/symgs/large", [] {
+const family symgs_large("sparse/symgs/27-point", [] {
   measure_symgs("27-point 104", test::stencil(104), {.kinds = {{1}, {0}, {1, true}}});
 });
 
@@ -257,11 +262,17 @@ const family symgs_forms("sparse/symgs/forms", [] {
     measure_symgs("27-point 52", test::stencil(52),
                   {.fill = fill, .threads = 0, .with_libraries = false});
   }
+});
+
+const family symgs_product("sparse/symgs/mv", [] {
   for (const int side : {13, 104}) measure_product(side);
 });
 
-const family symgs_others("sparse/symgs/others", [] {
+const family symgs_thin("sparse/symgs/7-point", [] {
   measure_symgs("7-point 128", test::grid_matrix({128, 128, 128}));
+});
+
+const family symgs_others("sparse/symgs/others", [] {
   for (const int side : {52, 26, 13})
     measure_symgs(formatted("27-point %d", side), test::stencil(side));
   measure_symgs("5-point 1000", test::grid_matrix({1000, 1000}), {.with_libraries = false});
