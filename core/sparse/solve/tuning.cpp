@@ -14,15 +14,20 @@ using exported_inspector = int (*)(sparse_matrix_handle*, sparse_hint_record*, i
 /// It gains in the scalar part of the kernels, so it serves every processor.
 constexpr int cpu_code_for_chunk_layout = 3;
 
-// Measured on 8 cores: a 27-point cube of side 16 (6,000 entries in a level) lost against one
-// thread and one of side 32 (26,000) gained; a random pattern (140 in a block) lost sevenfold.
+// Work is counted in entries, and a row costs as much as ten. Measured on 8 cores against one
+// thread: cubes lost with 14,000 in a level, drew level at 24,000 and gained from 27,000 on. Blocks
+// of 280 still gained a little.
+constexpr int work_of_a_row = 10;
+constexpr int least_work_per_level = 25'000;
+constexpr int least_work_per_block = 250;
+
+/// Below it there can hardly be such levels.
 constexpr int least_entries = 100'000;
-constexpr int least_entries_per_level = 16'000;
-constexpr int least_entries_per_block = 200;
 
 bool is_worth_threads(const sparse_trsv_analysis& analysis) {
-  return analysis.nlevels > 1 && analysis.nnz / analysis.nlevels >= least_entries_per_level &&
-         analysis.nnz / analysis.nblocks >= least_entries_per_block;
+  const std::int64_t work = analysis.nnz + std::int64_t{work_of_a_row} * analysis.rows;
+  return analysis.nlevels > 1 && work / analysis.nlevels >= least_work_per_level &&
+         work / analysis.nblocks >= least_work_per_block;
 }
 
 int inspect_tuned(exported_inspector inspect, sparse_matrix_handle& a, sparse_hint_record& hint) {
