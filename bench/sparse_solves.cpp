@@ -126,12 +126,48 @@ void other_routes() {
   problem.measure_refinement();
 }
 
+/// The file is cached, and the budget a quarter of the factor.
+template <int dimensions, int type>
+void from_the_panel_store() {
+  const auto a = test::grid_matrix(solver_grid(dimensions, type), 1);
+  matrix<double> b = test::right_hand_sides<double>(a.rows), x = b;
+  test::solver<double> in_memory(type, a, {{ZEB_KIV_PIVOTING, 1}});
+  in_memory.run(ZEB_KIV_ANALYSE_AND_FACTORIZE);
+  const auto kib = static_cast<int>(in_memory.report().factor_entries * sizeof(double) / 4 / 1024);
+  test::solver<double> stored(type, a, {{ZEB_KIV_PIVOTING, 1}, {ZEB_KIV_MEMORY_KIB, kib}});
+  stored.set({{ZEB_KIV_OUT_OF_CORE, ZEB_KIV_PANEL_STORE}}).run(ZEB_KIV_ANALYSE_AND_FACTORIZE);
+
+  const auto solve_by = [&](test::solver<double>& s) {
+    s.run(ZEB_KIV_SOLVE, b.data(), x.data(), 1);
+  };
+  const action on_one_thread_in_memory = [&] {
+    const thread_override one(1);
+    solve_by(in_memory);
+  };
+  contest row{.problem = formatted("%d-D type %d, 1 column, panel store", dimensions, type),
+              .layer = [&] { solve_by(stored); },
+              .peers = {{"one thread in memory", on_one_thread_in_memory}},
+              .error = [&] { return test::backward_error(a, x, b); }};
+  peer_system system{type, a, {}};
+  for (const int column : stored.state().perm) system.order.push_back(column - 1);
+  std::unique_ptr<peer_solver> mumps;
+  if constexpr (ZEB_WITH_MUMPS) {
+    mumps = mumps_solver(system, true);
+    mumps->factorize();
+    const action work = [&] { mumps->solve(b.data(), x.data(), 1); };
+    row.peers.push_back(
+        {.name = "MUMPS on disk", .seconds = [work] { return on_one_thread(work); }});
+  }
+  measure(row);
+}
+
 template <int dimensions, int type>
 struct families_of {
   explicit families_of(const std::string& problem) {
     family(("solve1/" + problem).c_str(), against_peers<dimensions, type, 1>);
     family(("solve64/" + problem).c_str(), against_peers<dimensions, type, 64>);
     family(("solve_routes/" + problem).c_str(), other_routes<dimensions, type>);
+    family(("solve_store/" + problem).c_str(), from_the_panel_store<dimensions, type>);
   }
 };
 

@@ -102,6 +102,42 @@ TYPED_TEST(solve_phase, every_route_solves_every_system_whole_and_in_the_same_st
   }
 }
 
+TYPED_TEST(solve_phase, the_panel_store_has_the_same_steps_and_partial_solves) {
+  using T = TypeParam;
+  for (const int type : matrix_types<T>()) {
+    // Without a matching, and with a weak diagonal, the factor has interchanges.
+    csr_matrix<T> a = matrix_of_type<T>(type, plate);
+    for (int i = 0; i < a.rows && !direct_solver::is_positive_definite(type); i += 5) {
+      a.a[std::find(&a.ja[a.ia[i] - 1], &a.ja.back(), i + 1) - a.ja.data()] *= number<T>(0.004);
+    }
+    for (const int method : {0, 1}) {
+      const solver_settings both = {{ZEB_KIV_PIVOTING, method},
+                                    {ZEB_KIV_ROW_PIVOTS_ONLY, method},
+                                    {ZEB_KIV_TREE_PARTS, 64},
+                                    {ZEB_KIV_PARTIAL, 1}};
+      solver<T> in_memory(type, a, both), stored(type, a, both);
+      stored.set({{ZEB_KIV_OUT_OF_CORE, ZEB_KIV_PANEL_STORE}, {ZEB_KIV_MEMORY_KIB, 1}});
+      ASSERT_EQ(in_memory.mark(marked).run(12), 0);
+      ASSERT_EQ(stored.mark(marked).run(12), 0);
+      for (const int system : {0, 1, 2}) {
+        SCOPED_TRACE(describe(type, method, "system", system));
+        const matrix<T> b = right_hand_sides<T>(a.rows, 3);
+        const auto results_of = [&](solver<T>& s) {
+          s.set({{ZEB_KIV_SYSTEM, system}, {ZEB_KIV_PARTIAL, 0}});
+          std::vector<matrix<T>> results = steps_of(s, b, {331, 332, 333});
+          results.push_back(rows_of(steps_of(s.set({{ZEB_KIV_PARTIAL, 1}}), b, {33})[0], marked));
+          return results;
+        };
+        const std::vector<matrix<T>> expected = results_of(in_memory), actual = results_of(stored);
+        // With row pivots only the store's factor is another one: it takes each column's largest.
+        for (int k = is_unsymmetric(type) && method == 1 ? 2 : 0; k < 4; ++k) {
+          EXPECT_TRUE(close(actual[k], expected[k], 1000)) << k;
+        }
+      }
+    }
+  }
+}
+
 TYPED_TEST(solve_phase, solves_and_refines_in_blocks) {
   using T = TypeParam;
   const thread_override count(4);
@@ -274,6 +310,13 @@ TEST(accuracy, hard_matrices_are_solved_with_the_recommended_settings) {
       EXPECT_LT(s.parameters[ZEB_KIV_STEPS_DONE], 10);
     }
   }
+
+  // The factorization does the forward step of the first solve, but not those of the corrections.
+  solver<double> stored(-2, shifted);
+  recommended(stored).set({{ZEB_KIV_OUT_OF_CORE, ZEB_KIV_PANEL_STORE}, {ZEB_KIV_MEMORY_KIB, 20}});
+  EXPECT_LT(stored.error_of(13, shifted), 1e-14);
+  EXPECT_GT(stored.parameters[ZEB_KIV_PERTURBED], 0);
+  EXPECT_GT(stored.parameters[ZEB_KIV_STEPS_DONE], 0);
 
   solver<double> s(-2, shifted);
   recommended(s).set({{ZEB_KIV_MOST_STEPS, 0}}).error_of(13, shifted);
