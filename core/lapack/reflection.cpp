@@ -8,6 +8,7 @@
 #include <cstddef>
 
 #include "core/blas/hermitian_product.hpp"
+#include "core/lapack/reflector_loops.hpp"
 #include "zeb_core/blas.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/lapack/eigen.hpp"
@@ -22,21 +23,9 @@ constexpr int largest_small_order = 128;
 template <int bytes, int width, class T>
 void reflect_columns(int m, const T* v, T tau, T* c, int ldc) {
   T sums[width] = {};
-  for_each_run<T, bytes>(0, m, [&]<class Pack>(int first, int packs, Pack) {
-    typename Pack::dot_product partial[width];
-    for (int i = first; packs > 0; --packs, i += Pack::size) {
-      const Pack x = Pack::load(v + i);
-      for (int j = 0; j < width; ++j) partial[j].add(x, Pack::load(at(c, ldc, i, j)));
-    }
-    for (int j = 0; j < width; ++j) sums[j] += partial[j].total();
-  });
+  add_products<bytes, width>(0, m, v, c, ldc, sums);
   for (T& sum : sums) sum *= -tau;
-  for_each_run<T, bytes>(0, m, [&]<class Pack>(int first, int packs, Pack) {
-    for (int i = first; packs > 0; --packs, i += Pack::size) {
-      const Pack x = Pack::load(v + i);
-      for (int j = 0; j < width; ++j) (x * sums[j]).add_to(at(c, ldc, i, j));
-    }
-  });
+  add_multiples<bytes, width>(0, m, v, sums, c, ldc);
 }
 
 /// C := C H, in strips of rows whose product with v stays in registers.

@@ -3,6 +3,7 @@
 #include "core/sparse/solve/tuning.hpp"
 #include "zeb/sparse.h"
 #include "zeb_core/define.hpp"
+#include "zeb_core/sparse/qr.hpp"
 #include "zeb_core/sparse/records.hpp"
 
 namespace zeb::sparse {
@@ -157,6 +158,12 @@ int zeb_sparse_set_memory_hint_i4(sparse_matrix_handle* a, int memory_hint) noex
   if (memory_hint != ZEB_SPARSE_MEMORY_NONE && memory_hint != ZEB_SPARSE_MEMORY_AGGRESSIVE)
     return status::invalid;
   a->memory_hint = memory_hint;
+  return status::ok;
+}
+
+int zeb_sparse_set_qr_hint_i4(sparse_matrix_handle* a) noexcept {
+  if (a == nullptr || !a->qr_context) return status::null_argument;
+  a->qr_context->rank_detect = 1;
   return status::ok;
 }
 

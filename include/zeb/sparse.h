@@ -15,4 +15,5 @@
 #include "zeb/sparse/multiply.h"
 #include "zeb/sparse/product_drivers.h"
 #include "zeb/sparse/products.h"
+#include "zeb/sparse/qr.h"
 #include "zeb/sparse/solve.h"

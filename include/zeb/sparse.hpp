@@ -36,4 +36,10 @@ inline constexpr overloads<ZEB_ALL(zeb_sparse_, _trsm_i4)> sparse_trsm;
 inline constexpr overloads<ZEB_ALL(zeb_sparse_, _symgs_i4)> sparse_symgs;
 inline constexpr overloads<ZEB_ALL(zeb_sparse_, _symgs_mv_i4)> sparse_symgs_mv;
 
+inline constexpr overloads<ZEB_REAL(zeb_sparse_, _qr_i4)> sparse_qr;
+inline constexpr overloads<ZEB_REAL(zeb_sparse_, _qr_factorize_i4)> sparse_qr_factorize;
+inline constexpr overloads<ZEB_REAL(zeb_sparse_, _qr_solve_i4)> sparse_qr_solve;
+inline constexpr overloads<ZEB_REAL(zeb_sparse_, _qr_qmult_i4)> sparse_qr_qmult;
+inline constexpr overloads<ZEB_REAL(zeb_sparse_, _qr_rsolve_i4)> sparse_qr_rsolve;
+
 }  // namespace zeb::layer

@@ -40,6 +40,7 @@ by_pkg_config() {
 expect "$product" by_pkg_config "$multiply"
 expect "$transpose" by_pkg_config "$examples/sparse_transpose.c"
 expect "1 2 3" by_pkg_config "$examples/solve.c"
+expect "1 2" by_pkg_config "$examples/least_squares.c"
 expect "both libraries" by_pkg_config "$user/core_only.c"
 expect started by_pkg_config "$user/small_stack.c"
 

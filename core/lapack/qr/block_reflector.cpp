@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "core/lapack/qr/small_reflectors.hpp"
 #include "core/lapack/strip_update.hpp"
 #include "core/parallel.hpp"
 #include "zeb_core/blas.hpp"
@@ -65,6 +66,15 @@ template <class T>
 void form_triangle(char direct, char storev, int n, int k, const T* stored, int ldv, const T* tau,
                    T* t, int ldt) {
   if (n <= 0 || k <= 0) return;
+  if (k == 1) {
+    *t = *tau;
+    return;
+  }
+  if constexpr (!is_complex<T>) {
+    using loops = small_reflectors<T>;
+    if (direct == 'F' && storev == 'C' && n <= loops::longest && k <= loops::most_reflectors)
+      return loops::form_triangle(n, k, stored, ldv, tau, t, ldt);
+  }
   const vectors<T> v{direct != 'F', storev != 'C', n, k, stored, ldv};
   herk(v.uplo_of_t(), v.adjoined(), k, n - k, real_t<T>{1}, v.address_of(v.rectangle()), ldv,
        real_t<T>{0}, t, ldt);
@@ -205,6 +215,13 @@ int slice_width(int k, int width) {
   return fitting >= 3 * granule ? fitting : width;
 }
 
+/// Whether BLAS has too little to work on: one column, or a few reflectors.
+template <class T>
+bool suits_direct_loops(int n, int k) {
+  constexpr int few = 4;
+  return k <= (n == 1 ? small_reflectors<T>::most_reflectors : few);
+}
+
 template <class T>
 void apply_block(char side, char trans, char direct, char storev, int m, int n, int k,
                  const T* stored, int ldv, const T* t, int ldt, T* c, int ldc, T* work,
@@ -225,6 +242,10 @@ void apply_block(char side, char trans, char direct, char storev, int m, int n, 
     });
   };
   const int threads = threads_for(length, width, k);
+  if constexpr (!is_complex<T>) {
+    if (threads == 1 && left && !v.backward && !v.rowwise && suits_direct_loops<T>(n, k))
+      return small_reflectors<T>::apply_block(trans != 'N', m, n, k, stored, ldv, t, ldt, c, ldc);
+  }
   if (threads == 1) return multiply({0, width});
   run_sections(threads, [&](int index, int sections) {
     multiply(divbythreadsnb(index, sections, width, granule));

@@ -1,0 +1,66 @@
+/// Least squares by sparse QR: A P = Q R for a real, general CSR matrix with at least as many rows
+/// as columns. zeb_sparse_?_qr_i4 does everything; step by step, a program calls
+///
+///   1. reorder, once for a pattern,
+///   2. set_qr_hint, if columns may be zero,
+///   3. factorize, for each set of values,
+///   4. solve, or qmult and then rsolve, for each right-hand side.
+///
+/// - The factors hang on the handle until it is destroyed. Every call changes the handle, the
+///   solves too, so calls on one handle must not overlap.
+/// - The factorization runs on all threads, and its result does not depend on their number. One
+///   full row of A makes R full.
+/// - A zero on R's diagonal is not reported: x then holds infinities or NaN.
+/// - Refused memory is FAILED, but NO_MEMORY for the first arrays of reorder and of the solves.
+///   After any failure the handle can be reordered again, and x is as it was.
+/// - A step that comes before the one it needs, or after that one has failed, is NULL_ARGUMENT.
+#pragma once
+
+#include "zeb/sparse/codes.h"
+
+/// Orders the columns and analyses the pattern; it forgets the hint and all earlier factors.
+///
+/// More columns than rows are INVALID; other formats and matrix types UNSUPPORTED. A complex
+/// matrix, one without values, and one whose A'A has more entries than an int counts are FAILED.
+ZEB_DECLARE(int zeb_sparse_qr_reorder_i4(sparse_matrix_handle* a, sparse_matrix_descr descr))
+
+/// Has the factorizations until the next reorder detect dead columns, which get 0 in x. Reorder
+/// chooses this itself where it finds a group of columns with too few rows.
+///
+/// A column is dead if no row is left for it, or if what remains of it has a norm below 1e-16. That
+/// bound is absolute: it finds columns of zeros, but as a rule not two equal columns.
+ZEB_DECLARE(int zeb_sparse_set_qr_hint_i4(sparse_matrix_handle* a))
+
+/// zeb_sparse_?_qr_factorize_i4: factorizes the handle's values or, unless null, `alt_values`.
+/// These follow the handle's present order of entries, which export shows, and which order and
+/// optimize may change.
+#define ZEB_SPARSE_QR_FACTORIZE(name, T, R) int name(sparse_matrix_handle* a, const T* alt_values)
+ZEB_DECLARE_REAL(ZEB_SPARSE_QR_FACTORIZE, zeb_sparse_, _qr_factorize_i4)
+
+/// zeb_sparse_?_qr_solve_i4: the x that minimizes |b - A x|. Its elements for columns without
+/// entries are not written, and `alt_values` is not read.
+///
+/// The operation must be PLAIN, and x and b are one contiguous vector each: COLUMN_MAJOR with more
+/// than one column and ROW_MAJOR with `ldx` above 1 are UNSUPPORTED. Beyond that, `columns` must
+/// be positive and the leading dimensions not negative, and they are ignored.
+#define ZEB_SPARSE_QR_SOLVE(name, T, R)                                                          \
+  int name(int operation, sparse_matrix_handle* a, const T* alt_values, int layout, int columns, \
+           T* x, int ldx, const T* b, int ldb)
+ZEB_DECLARE_REAL(ZEB_SPARSE_QR_SOLVE, zeb_sparse_, _qr_solve_i4)
+
+/// The two halves of a solve. The vector between them has an element for each row of A: some rows
+/// stand for those of R, and the others hold 0.
+///
+///   zeb_sparse_?_qr_qmult_i4   x := the part of Q'b that belongs to R
+///   zeb_sparse_?_qr_rsolve_i4  x := P inv(R) b
+#define ZEB_SPARSE_QR_HALF(name, T, R)                                                     \
+  int name(int operation, sparse_matrix_handle* a, int layout, int columns, T* x, int ldx, \
+           const T* b, int ldb)
+ZEB_DECLARE_REAL(ZEB_SPARSE_QR_HALF, zeb_sparse_, _qr_qmult_i4)
+ZEB_DECLARE_REAL(ZEB_SPARSE_QR_HALF, zeb_sparse_, _qr_rsolve_i4)
+
+/// zeb_sparse_?_qr_i4: reorder, factorize and solve. More solves may follow.
+#define ZEB_SPARSE_QR(name, T, R)                                                         \
+  int name(int operation, sparse_matrix_handle* a, sparse_matrix_descr descr, int layout, \
+           int columns, T* x, int ldx, const T* b, int ldb)
+ZEB_DECLARE_REAL(ZEB_SPARSE_QR, zeb_sparse_, _qr_i4)

@@ -1,0 +1,32 @@
+/// The work on one front: its assembly, its dense QR, and the two stores of what comes out.
+#pragma once
+
+#include "zeb_core/sparse/qr.hpp"
+
+namespace zeb::sparse::qr {
+
+/// What assembly knows of rows and columns, whatever their precision.
+struct front_indices {
+  // Shared by all workers.
+  int* owner;  ///< For each row of A, the front that has handed it on, or -1.
+  int* done;   ///< For each front: not 0 once its contribution rows are stored.
+  // The worker's own.
+  int* row_keys;
+  int* child_cursors;  ///< For each child, the next of its contribution rows.
+  int* column_map;     ///< From position to local column.
+};
+
+template <class T>
+struct front_worker {
+  /// Waits for the front's children, which running threads must have taken, and factorizes it.
+  void process(int f) const;
+
+  const sparse_qr_context& context;
+  front_indices indices;
+  const T* values;
+  T* cb_store;  ///< Shared: the contribution rows on their way, each in its slot.
+  T* dense;     ///< The front, with `row_count` as its leading dimension.
+  T* work;
+};
+
+}  // namespace zeb::sparse::qr

@@ -1,0 +1,250 @@
+/// R is the Cholesky factor of A'A. So the columns are ordered on the graph of that product, and
+/// its elimination tree and counts are those of R.
+
+#include "sparse/qr/reorder.hpp"
+
+#include <algorithm>
+#include <numeric>
+
+#include "sparse/qr/sort.hpp"
+#include "sparse/qr/symbolic.hpp"
+#include "zeb/direct_solver/ordering.h"
+
+namespace zeb::sparse::qr {
+namespace {
+
+/// Columns with one entry are the first vertices of the graph, and longer ones follow. Empty
+/// columns get the last numbers, which are no vertices.
+int* vertex_of_column(const sparse_qr_context& c) { return c.scratch.data() + c.cols; }
+int* column_of_vertex(const sparse_qr_context& c) { return vertex_of_column(c) + c.cols + 1; }
+
+template <class Body>
+void for_each_entry(const sparse_qr_context& c, Body body) {
+  const row_pattern a = c.pattern();
+  for (int row = 0; row < c.rows; ++row) {
+    for (int e = a.begin(row); e < a.end(row); ++e) body(row, a.column(e));
+  }
+}
+
+/// Lists the rows of each column in `entry_order`, and numbers the vertices.
+void count_columns(sparse_qr_context& c) {
+  int* const starts = c.csc_col_ptr.data();
+  int* const lengths = c.scratch.data();
+  c.csc_col_ptr.fill(0);
+  std::fill_n(lengths, c.cols, 0);
+  for_each_entry(c, [&](int, int column) { ++starts[column + 1]; });
+  std::partial_sum(starts, c.csc_col_ptr.end(), starts);
+  for_each_entry(
+      c, [&](int row, int column) { c.entry_order[starts[column] + lengths[column]++] = row; });
+
+  c.singleton_cols = static_cast<int>(std::count(lengths, lengths + c.cols, 1));
+  c.empty_cols = static_cast<int>(std::count(lengths, lengths + c.cols, 0));
+  int next_by_length[] = {c.live_cols(), 0, c.singleton_cols};
+  for (int column = 0; column < c.cols; ++column) {
+    const int vertex = next_by_length[std::min(lengths[column], 2)]++;
+    vertex_of_column(c)[column] = vertex;
+    column_of_vertex(c)[vertex] = column;
+  }
+}
+
+/// Calls body(other) once for each vertex that shares a row with this one. No marker may be
+/// `vertex + 1` yet.
+template <class Body>
+void for_each_neighbour(const sparse_qr_context& c, int vertex, int* marker, Body body) {
+  const row_pattern a = c.pattern();
+  const int* const vertex_of = vertex_of_column(c);
+  const int column = column_of_vertex(c)[vertex];
+  marker[vertex] = vertex + 1;
+  for (int k = c.csc_col_ptr[column]; k < c.csc_col_ptr[column + 1]; ++k) {
+    const int row = c.entry_order[k];
+    for (int e = a.begin(row), end = a.end(row); e < end; ++e) {
+      const int other = vertex_of[a.column(e)];
+      if (std::exchange(marker[other], vertex + 1) != vertex + 1) body(other);
+    }
+  }
+}
+
+/// The graph of A'A, with sorted lists. False if it has more entries than an int counts.
+bool build_column_graph(sparse_qr_context& c) {
+  array<int> marker = zeroed_array<int>(c.cols), flags = zeroed_array<int>(c.cols);
+  std::int64_t total = 0;
+  c.graph_xadj[0] = 0;
+  for (int vertex = 0; vertex < c.live_cols(); ++vertex) {
+    for_each_neighbour(c, vertex, marker.data(), [&](int) { ++total; });
+    if (!fits_int(total)) return false;
+    c.graph_xadj[vertex + 1] = static_cast<int>(total);
+  }
+  c.adjacency_size = static_cast<int>(total);
+  alloc_stage(c, qr_stage::graph);
+
+  // A long list comes sorted out of one sweep over all columns.
+  const int shortest_swept = c.cols / 20;
+  marker.fill(0);
+  for (int vertex = 0; vertex < c.live_cols(); ++vertex) {
+    const int degree = c.graph_xadj[vertex + 1] - c.graph_xadj[vertex];
+    int *const list = c.graph_adjncy.data() + c.graph_xadj[vertex], *next = list;
+    if (degree >= shortest_swept) {
+      for_each_neighbour(c, vertex, marker.data(), [&](int other) { flags[other] = 1; });
+      for (int other = 0; other < c.cols; ++other) {
+        if (std::exchange(flags[other], 0)) *next++ = other;
+      }
+    } else {
+      for_each_neighbour(c, vertex, marker.data(), [&](int other) { *next++ = other; });
+      sort_ints(list, degree);
+    }
+  }
+  return true;
+}
+
+/// Calls body(j) for the positions before k that are its neighbours.
+template <class Body>
+void for_each_earlier_neighbour(const sparse_qr_context& c, int k, Body body) {
+  const int vertex = c.col_perm[k];
+  for (int e = c.graph_xadj[vertex]; e < c.graph_xadj[vertex + 1]; ++e) {
+    const int j = c.col_iperm[c.graph_adjncy[e]];
+    if (j < k) body(j);
+  }
+}
+
+void build_elimination_tree(sparse_qr_context& c) {
+  int* const ancestor = c.scratch.data();
+  for (int k = 0; k < c.live_cols(); ++k) {
+    c.front_parent[k] = ancestor[k] = -1;
+    for_each_earlier_neighbour(c, k, [&](int j) {
+      while (j != k) {
+        const int above = std::exchange(ancestor[j], k);
+        if (above < 0) c.front_parent[j] = k;
+        j = above < 0 ? k : above;
+      }
+    });
+  }
+}
+
+/// Column k of R has its entries on the paths from the earlier neighbours of k up to k.
+void count_rows_of_r(sparse_qr_context& c) {
+  const array<int> count = zeroed_array<int>(c.live_cols());
+  const array<int> mark = zeroed_array<int>(c.live_cols());
+  for (int k = 0; k < c.live_cols(); ++k) {
+    for_each_earlier_neighbour(c, k, [&](int j) {
+      for (; j < k && mark[j] < k; j = c.front_parent[j]) {
+        mark[j] = k;
+        ++count[j];
+      }
+    });
+    ++count[k];
+  }
+  c.front_col_ptr[0] = 0;
+  std::copy(count.begin(), count.end(), c.front_col_ptr.data() + 1);
+}
+
+void name_columns(sparse_qr_context& c) {
+  for (int k = 0; k < c.live_cols(); ++k) {
+    c.col_perm[k] = column_of_vertex(c)[c.col_perm[k]];
+    c.col_iperm[c.col_perm[k]] = k;
+  }
+}
+
+/// Sorts the entries of each row by position, and notes the first position; for an empty row, the
+/// one behind the last.
+void order_entries(sparse_qr_context& c, int* leading) {
+  const row_pattern a = c.pattern();
+  int longest = 0;
+  for (int row = 0; row < c.rows; ++row) longest = std::max(longest, a.length(row));
+  const array<int> keys = work_array<int>(longest);
+
+  for (int row = 0; row < c.rows; ++row) {
+    int* const entries = c.entry_order.data() + a.begin(row);
+    const int length = a.length(row);
+    std::iota(entries, entries + length, a.begin(row));
+    for (int i = 0; i < length; ++i) keys[i] = c.col_iperm[a.column(entries[i])];
+    sort_keys_with_values(entries, keys.data(), length);
+    leading[row] = length > 0 ? keys[0] : c.live_cols();
+  }
+}
+
+/// A counting sort by leading position.
+void order_rows(sparse_qr_context& c) {
+  const int live = c.live_cols();
+  int* const leading = column_of_vertex(c);
+  order_entries(c, leading);
+
+  int* const next = c.scratch.data() + live;
+  std::fill_n(next, live + 1, 0);
+  for (int row = 0; row < c.rows; ++row) ++next[leading[row]];
+  c.empty_rows = next[live];
+  std::exclusive_scan(next, next + live + 1, c.lead_row_ptr.data(), 0);
+  std::copy_n(c.lead_row_ptr.data(), live + 1, next);
+  for (int row = 0; row < c.rows; ++row) c.row_order[next[leading[row]]++] = row;
+}
+
+bool order_columns(sparse_qr_context& c, vertex_ordering order) {
+  if (c.live_cols() > 0 && !order(c)) return false;
+  build_elimination_tree(c);
+  count_rows_of_r(c);
+  name_columns(c);
+  order_rows(c);
+  c.graph_xadj.reset();
+  c.graph_adjncy.reset();
+  return true;
+}
+
+bool analyse(sparse_qr_context& c, vertex_ordering order) {
+  count_columns(c);
+  if (!build_column_graph(c) || !order_columns(c, order) || !find_fronts(c)) return false;
+  front_columns(c);
+  symbolic(c);
+  return true;
+}
+
+/// A matrix without entries needs no arrays.
+bool has_arrays(const sparse_storage_record& record) {
+  return record.nnz == 0 ||
+         (record.values && record.col_indx && record.rows_start && record.rows_end);
+}
+
+}  // namespace
+
+bool nested_dissection(sparse_qr_context& c) {
+  const int vertices = c.live_cols();
+  int largest_degree = 1;
+  for (int vertex = 0; vertex < vertices; ++vertex) {
+    largest_degree = std::max(largest_degree, c.graph_xadj[vertex + 1] - c.graph_xadj[vertex]);
+  }
+  // The second set are the defaults too, but vertices of 20 times the mean degree come last.
+  constexpr int defaults[ZEB_KIV_ORDERING_OPTION_COUNT] = {};
+  constexpr int pruning[ZEB_KIV_ORDERING_OPTION_COUNT] = {1, 3, 1, 2, 0, 1, 200, 1};
+  const int* const options = largest_degree >= vertices / 8 ? pruning : defaults;
+
+  const int numbering = 0, spare = 1;
+  int tree[64] = {}, parts = 4, error = 0;
+  zeb_kiv_metis_nodend_vortane_vyn(&vertices, c.graph_xadj.data(), c.graph_adjncy.data(),
+                                   &numbering, options, c.col_perm.data(), c.col_iperm.data(),
+                                   &spare, tree, &parts, &error);
+  return error == 0;
+}
+
+int reorder(sparse_matrix_handle* a, sparse_matrix_descr descr, vertex_ordering order) {
+  if (a == nullptr) return status::null_argument;
+  if (descr.type != matrix_type::general) return status::unsupported;
+  const bool is_double = a->value_type == value_type_of<double>;
+  if (!is_double && a->value_type != value_type_of<float>) return status::failed;
+  if (a->format != sparse_format::csr) return status::unsupported;
+  if (ensure_record(a->qr_context) == nullptr) return status::no_memory;
+  if (!a->own_record || !has_arrays(*a->own_record)) return status::failed;
+  if (a->rows < a->cols) return status::invalid;
+
+  sparse_qr_context& c = *a->qr_context;
+  clear_arrays(c);
+  c.rows = a->rows;
+  c.cols = a->cols;
+  c.nnz = a->own_record->nnz;
+  c.value_size = is_double ? sizeof(double) : sizeof(float);
+  borrow_pattern(c, *a->own_record);
+  return unless_refused(status::no_memory, [&] {
+    alloc_stage(c, qr_stage::pattern);
+    c.analysed = unless_refused(false, [&] { return analyse(c, order); });
+    return c.analysed ? status::ok : status::failed;
+  });
+}
+
+}  // namespace zeb::sparse::qr

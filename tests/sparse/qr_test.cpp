@@ -1,0 +1,332 @@
+/// The entries of the sparse QR: shapes, storage, the order of calls, threads and failures.
+
+#include "zeb_core/sparse/qr.hpp"
+
+#include <atomic>
+
+#include <new>
+#include <set>
+
+#include "tests/sparse/handles.hpp"
+#include "tests/support/application.hpp"
+#include "tests/support/core_watch.hpp"
+#include "tests/support/least_squares.hpp"
+
+namespace {
+/// So many of the next requests for a worker's buffer are refused.
+std::atomic<int> buffers_to_refuse = 0;
+}  // namespace
+
+void* operator new(std::size_t bytes, std::align_val_t alignment, const std::nothrow_t&) noexcept {
+  int left = buffers_to_refuse;
+  while (left > 0 && !buffers_to_refuse.compare_exchange_weak(left, left - 1)) {
+  }
+  return left > 0 ? nullptr : operator new(bytes, alignment);
+}
+
+namespace zeb::test {
+namespace {
+
+ZEB_TYPED_SUITE(sparse_qr, real_types);
+
+constexpr int ok = ZEB_SPARSE_OK;
+constexpr double untouched = -77;
+using vector = std::vector<double>;
+
+/// A handle with its arrays and the steps on it.
+template <class T>
+struct problem : qr_steps<T> {
+  explicit problem(const sparse<T>& model, storage_form form = {}) : stored(model, form) {
+    this->a = stored;
+  }
+
+  /// With the present factors. What the solve does not write is `untouched`.
+  std::vector<T> solution(const std::vector<T>& b) const {
+    std::vector<T> x(stored.cols, untouched);
+    EXPECT_EQ(this->solve(b, x), ok);
+    return x;
+  }
+
+  std::vector<T> solution_from_scratch(const std::vector<T>& b, bool with_hint = false) const {
+    EXPECT_EQ(this->reorder(), ok);
+    if (with_hint) this->detect_rank();
+    EXPECT_EQ(this->factorize(), ok);
+    return solution(b);
+  }
+
+  stored_matrix<T> stored;
+};
+
+template <class T>
+sparse<T> model_of(const csr_matrix<T>& a) {
+  sparse<T> model{a.rows, a.columns};
+  for (int i = 0; i < a.rows; ++i) {
+    a.for_each_in_row(i, [&](int j, T value) { model.entries.push_back({i, j, value}); });
+  }
+  return model;
+}
+
+template <class T>
+testing::AssertionResult minimizes(const sparse<T>& model, const std::vector<T>& x,
+                                   const std::vector<T>& b) {
+  const sparse_arrays<T> arrays(model, {});
+  const csr_matrix<T> a{model.rows, model.columns, 0, arrays.starts, arrays.indices, arrays.values};
+  const double error = fit(a, x, b).error / epsilon<T>;
+  if (error <= 5) return testing::AssertionSuccess();
+  return testing::AssertionFailure() << "off by " << error << " roundings";
+}
+
+/// Full blocks down the diagonal.
+template <class T>
+sparse<T> block_diagonal(int blocks, int rows, int columns) {
+  random_numbers numbers(1);
+  sparse<T> a{blocks * rows, blocks * columns};
+  for (int i = 0; i < a.rows; ++i) {
+    for (int j = 0; j < columns; ++j) {
+      a.entries.push_back({i, i / rows * columns + j, numbers.next<T>()});
+    }
+  }
+  return a;
+}
+
+TYPED_TEST(sparse_qr, solves_graphs_of_every_kind_in_one_call) {
+  using T = TypeParam;
+  sparse<T> full_column = block_diagonal<T>(200, 2, 1), full_row = full_column;
+  for (int i = 2; i < full_column.rows; ++i) full_column.entries.push_back({i, 0, 1});
+  for (int j = 1; j < full_row.columns; ++j) full_row.entries.push_back({0, j, 1});
+  const sparse<T> models[] = {block_diagonal<T>(1, 1, 1),
+                              block_diagonal<T>(5, 1, 1),
+                              block_diagonal<T>(300, 1, 1),
+                              block_diagonal<T>(40, 9, 7),
+                              full_column,
+                              full_row,
+                              model_of(gradient_matrix<T>(9, 9, 9)),
+                              model_of(grid_matrix<T>({.nx = 30, .ny = 30, .convection = 1}))};
+  for (const sparse<T>& model : models) {
+    SCOPED_TRACE(describe(model.rows, 'x', model.columns));
+    const std::vector<T> b = random_vector<T>(model.rows);
+    std::vector<T> x(model.columns);
+    ASSERT_EQ(problem(model).all(b, x), ok);
+    EXPECT_TRUE(minimizes(model, x, b));
+  }
+}
+
+TEST(sparse_qr, reads_csr_in_every_form_adds_duplicates_and_refuses_other_formats) {
+  const sparse<double> model = integer_sparse<double>(36, 24);
+  ASSERT_LT(tidied(model).entries.size(), model.entries.size());
+  const vector b = random_vector<double>(model.rows);
+  const vector expected = problem(model).solution_from_scratch(b);
+  EXPECT_TRUE(minimizes(model, expected, b));
+  for (const storage_form& form : all_storage_forms()) {
+    SCOPED_TRACE(describe(form));
+    const problem p(model, form);
+    if (form.format == sparse_format::csr) {
+      EXPECT_EQ(p.solution_from_scratch(b), expected);
+    } else {
+      EXPECT_EQ(p.reorder(), ZEB_SPARSE_UNSUPPORTED);
+    }
+  }
+}
+
+TEST(sparse_qr, takes_rows_that_share_their_entries_or_are_longer_than_the_matrix) {
+  // The rows (1, 8), (0, 8) and (0, 6); the last is the tail of both others.
+  int starts[] = {0, 1, 3}, ends[] = {9, 9, 9}, columns[] = {0, 1, 1, 1, 1, 1, 1, 1, 1};
+  vector values(9, 1), x(2);
+  handle a;
+  ASSERT_EQ(layer::sparse_create_csr(a.out(), 0, 3, 2, starts, ends, columns, values.data()), ok);
+  ASSERT_EQ(qr_steps<double>{a}.all({19, 16, 12}, x), ok);
+  EXPECT_NEAR(x[0], 3, 1e-13);
+  EXPECT_NEAR(x[1], 2, 1e-13);
+}
+
+TEST(sparse_qr, follows_a_handle_that_is_sorted_or_copied_after_the_reorder) {
+  const sparse<double> model = integer_sparse<double>(36, 24);
+  const vector b = random_vector<double>(model.rows);
+  for (const row_placement placement : {row_placement::three_arrays, row_placement::out_of_order}) {
+    const problem p(model, {.placement = placement});
+    ASSERT_EQ(p.reorder(), ok);
+    if (placement == row_placement::out_of_order) {
+      zeb_sparse_set_mv_hint_i4(p.a, ZEB_SPARSE_PLAIN, p.general, 10);
+      ASSERT_EQ(zeb_sparse_optimize_i4(p.a), ok);
+      ASSERT_NE(p.a->own_record->col_indx, p.stored.indices.data());
+    }
+    ASSERT_EQ(zeb_sparse_order_i4(p.a), ok);
+    ASSERT_EQ(p.factorize(), ok);
+    EXPECT_TRUE(minimizes(model, p.solution(b), b));
+  }
+}
+
+TEST(sparse_qr, passes_over_empty_rows_and_columns) {
+  const problem<double> p({4, 3, {{0, 0, 2}, {3, 2, 4}}});
+  EXPECT_EQ(p.solution_from_scratch({2, 9, 9, 8}), (vector{1, untouched, 2}));
+  vector c(4, untouched);
+  ASSERT_EQ(p.qmult({2, 9, 9, 8}, c), ok);
+  EXPECT_EQ(c, (vector{2, 0, 0, 8}));
+
+  for (const bool with_hint : {false, true}) {
+    const problem<double> without_entries({3, 2}), without_rows({0, 0});
+    EXPECT_EQ(without_entries.solution_from_scratch({1, 2, 3}, with_hint), vector(2, untouched));
+    EXPECT_EQ(without_rows.all({1}, c), ok);
+  }
+}
+
+TYPED_TEST(sparse_qr, gives_dead_columns_zero) {
+  using values = std::vector<TypeParam>;
+  const problem<TypeParam> too_few_rows({3, 3, {{0, 0, 1}, {0, 1, 1}, {1, 2, 1}, {2, 2, 1}}});
+  const values x = too_few_rows.solution_from_scratch({5, 1, 3});
+  EXPECT_EQ(too_few_rows.a->qr_context->rank_detect, 1);
+  EXPECT_EQ(x[0] + x[1], 5);
+  EXPECT_EQ(x[0] * x[1], 0);
+  EXPECT_NEAR(x[2], 2, 1e-6);
+
+  const problem<TypeParam> diagonal({2, 2, {{0, 0, 1}, {1, 1, 0}}});
+  EXPECT_EQ(diagonal.solution_from_scratch({3, 4}, true), (values{3, 0}));
+  // The next reorder forgets the hint.
+  EXPECT_TRUE(std::isinf(diagonal.solution_from_scratch({3, 4})[1]));
+}
+
+TEST(sparse_qr, draws_the_line_of_death_just_below_the_tolerance) {
+  const problem<double> p({2, 2, {{0, 0, 1e-16}, {1, 1, 0.99e-16}}});
+  EXPECT_EQ(p.solution_from_scratch({1e-16, 1}, true), (vector{1, 0}));
+}
+
+TEST(sparse_qr, factorizes_other_values_as_a_fresh_handle_would) {
+  const sparse<double> model = model_of(gradient_matrix<double>(12, 12));
+  const vector b = random_vector<double>(model.rows);
+  for (const bool with_hint : {false, true}) {
+    sparse<double> earlier = model;
+    for (entry<double>& e : earlier.entries)
+      e.value *= with_hint && e.column % 7 == 0 ? 0 : e.row + 1;
+    const problem p(earlier), fresh(model);
+    EXPECT_TRUE(minimizes(earlier, p.solution_from_scratch(b, with_hint), b));
+    ASSERT_EQ(p.factorize(fresh.stored.values.data()), ok);
+    EXPECT_EQ(p.solution(b), fresh.solution_from_scratch(b, with_hint));
+
+    vector c(b.size()), fresh_c(b.size());
+    p.qmult(b, c);
+    fresh.qmult(b, fresh_c);
+    EXPECT_EQ(c, fresh_c);
+  }
+}
+
+TYPED_TEST(sparse_qr, gives_the_same_bits_on_any_threads) {
+  const sparse<TypeParam> model = model_of(gradient_matrix<TypeParam>(20, 20, 4));
+  const auto b = random_vector<TypeParam>(model.rows);
+  const auto solution = [&] { return problem(model).solution_from_scratch(b); };
+  const auto expected = solution();
+  on_each_thread_count([&] { EXPECT_EQ(solution(), expected); });
+  in_arena(1, [&] { EXPECT_EQ(solution(), expected); });
+  in_application_loop(3, [&](int) { EXPECT_EQ(solution(), expected); });
+}
+
+TEST(sparse_qr, leaves_every_thread_its_override) {
+  const problem p(model_of(gradient_matrix<double>(40, 40)));
+  ASSERT_EQ(p.reorder(), ok);
+  ASSERT_EQ(p.factorize(), ok);
+  in_application_loop(1000, [](int) { EXPECT_EQ(zeb_serv_set_num_threads_local(0), 0); });
+}
+
+TEST(sparse_qr, carries_nan_through) {
+  sparse<double> model = model_of(gradient_matrix<double>(10, 10));
+  model.entries[0].value = NAN;
+  for (const bool with_hint : {false, true}) {
+    EXPECT_TRUE(
+        std::isnan(problem(model).solution_from_scratch(vector(model.rows, 1), with_hint)[0]));
+  }
+}
+
+TEST(sparse_qr, checks_the_arguments_of_a_solve_in_their_order) {
+  const problem p(block_diagonal<double>(1, 3, 2));
+  double x[3], b[3] = {};
+  const struct {
+    int operation, layout, columns, ldx, ldb, status;
+  } cases[] = {{10, 101, 3, 1, 5, 0}, {10, 102, 1, 9, 0, 0},  {10, 0, 2, 2, 2, 0},
+               {11, 101, 0, 1, 1, 3}, {11, 101, 1, -1, 1, 3}, {11, 101, 1, 1, -1, 3},
+               {11, 101, 1, 1, 1, 6}, {10, 101, 1, 2, 1, 6},  {10, 102, 2, 3, 3, 6}};
+  for (const auto& [op, layout, columns, ldx, ldb, status] : cases) {
+    SCOPED_TRACE(describe(op, layout, columns, ldx, ldb));
+    EXPECT_EQ(layer::sparse_qr(op, p.a, p.general, layout, columns, x, ldx, b, ldb), status);
+    EXPECT_EQ(layer::sparse_qr_solve(op, p.a, nullptr, layout, columns, x, ldx, b, ldb), status);
+    EXPECT_EQ(layer::sparse_qr_qmult(op, p.a, layout, columns, x, ldx, b, ldb), status);
+    EXPECT_EQ(layer::sparse_qr_rsolve(op, p.a, layout, columns, x, ldx, b, ldb), status);
+  }
+  EXPECT_EQ(zeb_sparse_d_qr_qmult_i4(11, nullptr, 101, 0, x, 1, b, 1), 1);
+  EXPECT_EQ(zeb_sparse_d_qr_qmult_i4(11, p.a, 101, 0, nullptr, 1, b, 1), 1);
+  EXPECT_EQ(zeb_sparse_d_qr_qmult_i4(11, p.a, 101, 0, x, 1, nullptr, 1), 1);
+  EXPECT_EQ(zeb_sparse_d_qr_i4(10, p.a, {ZEB_SPARSE_SYMMETRIC, 40, 50}, 101, 1, x, 1, b, 1), 6);
+}
+
+TEST(sparse_qr, refuses_steps_out_of_order_and_handles_that_it_does_not_serve) {
+  const sparse<double> model = block_diagonal<double>(1, 3, 2);
+  const problem p(model);
+  const qr_steps<float> other_precision{p.a};
+  const qr_steps<double> no_handle{nullptr};
+  vector x(3);
+  std::vector<float> y(3);
+  EXPECT_EQ((std::vector{no_handle.reorder(), no_handle.detect_rank(), no_handle.factorize(),
+                         p.detect_rank(), p.factorize(), p.solve(x, x)}),
+            std::vector(6, 1));
+  ASSERT_EQ(p.reorder(), ok);
+  EXPECT_EQ(p.solve(x, x), ZEB_SPARSE_NULL_ARGUMENT);
+  ASSERT_EQ(p.factorize(), ok);
+  EXPECT_EQ(other_precision.factorize(), ZEB_SPARSE_UNSUPPORTED);
+  EXPECT_EQ(other_precision.solve(y, y), ZEB_SPARSE_UNSUPPORTED);
+  ASSERT_EQ(p.reorder(), ok);
+  EXPECT_EQ(p.solve(x, x), ZEB_SPARSE_NULL_ARGUMENT);
+
+  EXPECT_EQ(problem(transposed(model)).reorder(), ZEB_SPARSE_INVALID);
+  EXPECT_EQ(zeb_sparse_qr_reorder_i4(stored_matrix(model, {}, false), p.general), 5);
+  const stored_matrix complex(integer_sparse<zeb_complex_double>(3, 2));
+  EXPECT_EQ(zeb_sparse_qr_reorder_i4(complex, p.general), 5);
+}
+
+TEST(sparse_qr, fails_on_a_graph_beyond_an_int) {
+  sparse<float> full_row{46342, 46342};
+  for (int j = 0; j < full_row.columns; ++j) full_row.entries.push_back({0, j, 1});
+  const problem p(full_row);
+  EXPECT_EQ(p.reorder(), ZEB_SPARSE_FAILED);
+  EXPECT_EQ(p.factorize(), ZEB_SPARSE_NULL_ARGUMENT);
+}
+
+TEST(sparse_qr, survives_every_refusal_without_a_leak) {
+  const sparse<double> model = model_of(gradient_matrix<double>(4, 4));
+  const vector b = random_vector<double>(model.rows);
+  for (const bool with_hint : {false, true}) {
+    const vector expected = problem(model).solution_from_scratch(b, with_hint);
+    std::set<std::string> failures;
+    refusing_each_request([&](const core_watch&) {
+      sparse_arrays<double> arrays(model, {});
+      handle a;
+      if (arrays.create(a.out()) != ok) return;
+      const qr_steps<double> qr{a};
+      // The second round starts from whatever the first one has left.
+      for (int round = 0; round < 2; ++round) {
+        vector x(model.columns, untouched);
+        const int reordered = qr.reorder();
+        if (with_hint) qr.detect_rank();
+        const int first = qr.factorize(), second = qr.factorize(), solved = qr.solve(b, x);
+        failures.insert(describe(reordered, first, second, solved));
+        EXPECT_EQ(x, solved == ok ? expected : vector(model.columns, untouched));
+      }
+    });
+    EXPECT_EQ(failures, (std::set<std::string>{"0 0 0 0 ", "2 1 1 1 ", "5 1 1 1 ", "0 5 0 0 ",
+                                               "0 0 5 1 ", "0 0 0 2 ", "0 0 0 5 "}));
+  }
+}
+
+TEST(sparse_qr, leaves_the_fronts_to_the_workers_that_have_buffers) {
+  const sparse<double> model = model_of(gradient_matrix<double>(10, 10));
+  const vector b = random_vector<double>(model.rows);
+  const problem p(model);
+  const vector expected = p.solution_from_scratch(b);
+  for (const int threads : {1, 3}) {
+    const thread_override count(threads);
+    buffers_to_refuse = 2;
+    EXPECT_EQ(p.factorize(), threads == 1 ? ZEB_SPARSE_FAILED : ok);
+    EXPECT_EQ(buffers_to_refuse, 0);
+  }
+  EXPECT_EQ(p.solution(b), expected);
+}
+
+}  // namespace
+}  // namespace zeb::test
