@@ -280,6 +280,10 @@ void divide_by_diagonal(const supernode_view<T>& s, vectors<T> x, bool conjugate
   }
 }
 
+/// Starts to bring a line into the second cache. The compiler would drop the call of a function
+/// that does nothing but __builtin_prefetch.
+inline void fetch_line(const void* address) { asm volatile("prefetcht1 (%0)" : : "r"(address)); }
+
 /// Every entry of D lies in a cache line of its own. A loop over the supernodes up to `last` calls
 /// this at each one, and finds its entries waiting a few supernodes later.
 template <class T>
@@ -288,7 +292,7 @@ void fetch_diagonal_ahead(const factor_view<T>& factor, int supernode, int last)
   if (supernode > last - distance) return;
   const supernode_shape s = factor.layout.shape_of(supernode + distance);
   for (int j = 0; j < s.width; ++j) {
-    __builtin_prefetch(at(factor.factor_values + s.l_start, s.height, j, j), 0, 2);
+    fetch_line(at(factor.factor_values + s.l_start, s.height, j, j));
   }
 }
 
@@ -312,7 +316,7 @@ void fetch_ahead(dense_block<T> block, int direction) {
   const std::intptr_t bytes = std::intptr_t{block.ld} * block.columns * sizeof(T);
   const std::intptr_t start = reinterpret_cast<std::intptr_t>(block.a) + direction * distance;
   for (std::intptr_t done = 0; bytes <= 2 * distance && done < bytes; done += line) {
-    __builtin_prefetch(reinterpret_cast<const void*>(start + done), 0, 2);
+    fetch_line(reinterpret_cast<const void*>(start + done));
   }
 }
 
