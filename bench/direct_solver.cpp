@@ -42,7 +42,7 @@ void factorization_on_route() {
 /// The budget is about a quarter of the factor.
 template <int dimensions>
 void factorization_on_disk() {
-  constexpr std::pair budget{int{ZEB_KIV_MEMORY_KIB}, (dimensions == 2 ? 100 : 160) << 10};
+  constexpr std::pair budget{int{ZEB_KIV_MEMORY_KIB}, (dimensions == 2 ? 88 : 164) << 10};
   solver_contest problem = common_contest<2>(dimensions);
   problem.measure_factorization(", panel ranges",
                                 {{ZEB_KIV_OUT_OF_CORE, ZEB_KIV_PANEL_RANGES}, budget});

@@ -48,13 +48,12 @@ struct driver_lists {
   array<int> rows;  ///< Empty where the driver finds the state's row lists in their places.
 };
 
-/// The buffers outlive a factorization; the store and its files do not.
 template <class T>
 panel_store& obtain_store(solver_state<T>& state) {
   numeric_factor<T>& factor = *state.fact_cur;
-  factor.store.reset();
-  factor.store = make_owned<panel_store>(state, sizeof(T));
+  if (!factor.store) factor.store = make_owned<panel_store>(state, sizeof(T));
   panel_store& store = panel_store_of(factor);
+  store.start_over();
   const auto obtain = [&](int stream, array<T>& values, array<int>& pivots) {
     if (!pivots) pivots = no_interchanges(state);
     if (!values) values = state.context.template obtain<T>(store.buffer_size(stream));

@@ -205,7 +205,7 @@ void transfer(zeb_kiv_context* handle, int stream, void* buffer, offset position
 template <class T>
 void obtain_factor_on_disk(solver_state<T>& state) {
   numeric_factor<T>& factor = *state.fact_cur;
-  factor.store = make_owned<panel_files>();
+  if (!factor.store) factor.store = make_owned<panel_files>();
   const offset budget = budget_per_stream(state, sizeof(T));
   ooc_buffers<T>& ooc = state.context.ooc;
   ooc.panel_limit =

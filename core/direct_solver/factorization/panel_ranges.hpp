@@ -7,7 +7,7 @@
 
 namespace zeb::direct_solver {
 
-/// Gives the current factor new files and its pivots, and the context its buffers. They take most
+/// Gives the current factor its files and its pivots, and the context its buffers. They take most
 /// of the budget; the rest is for earlier panels to pass through.
 template <class T>
 void obtain_factor_on_disk(solver_state<T>& state);

@@ -61,6 +61,15 @@ offset panel_buffer::place_of(int supernode) const {
   return -1;
 }
 
+offset panel_buffer::due_after(int supernode, offset least_write) {
+  unwritten_ += stream_size(layout_, stream_, {supernode, supernode});
+  const bool more_follows = std::any_of(&branch_[0], &branch_[0] + nodes_, [&](const run& node) {
+    return node.range.holds(supernode) &&
+           stream_size(layout_, stream_, {supernode + 1, node.range.last}) > 0;
+  });
+  return more_follows && unwritten_ < least_write ? 0 : std::exchange(unwritten_, 0);
+}
+
 int longest_assembly_list(const factor_structure& structure, const array<int>& start) {
   int longest = 0;
   for (int s = 0; s < structure.nsuper && !start.empty(); ++s) {
@@ -88,6 +97,14 @@ panel_store::panel_store(const solver_state_base& state, offset element_bytes)
               .ooc_state = this,
               .structure_id = this},
       buffers{panel_buffer(layout, l_stream, capacity), panel_buffer(layout, u_stream, capacity)} {}
+
+void panel_store::start_over() {
+  control.status = 0;
+  for (panel_buffer& buffer : buffers) {
+    buffer.clear_branch();
+    buffer.clear_window();
+  }
+}
 
 offset panel_store::buffer_size(int stream) const {
   return is_resident() ? stream_size(layout, stream, {1, structure.nsuper}) : capacity;

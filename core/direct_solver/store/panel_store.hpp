@@ -33,7 +33,7 @@ class panel_buffer {
   panel_buffer(const factor_layout& layout, int stream, offset capacity)
       : layout_(layout), stream_(stream), capacity_(capacity) {}
 
-  void clear_branch() { nodes_ = 0, branch_size_ = 0; }
+  void clear_branch() { nodes_ = 0, branch_size_ = unwritten_ = 0; }
   void clear_window() { window_ = {{1, 0}, 0}; }
 
   /// Puts a node below the others; false if it does not fit.
@@ -48,6 +48,11 @@ class panel_buffer {
   /// Where a supernode's panel begins, from 0; negative if it is not resident.
   offset place_of(int supernode) const;
 
+  /// Takes note of a finished panel of the branch, and returns how many values are due to be
+  /// written now; they end with that panel. A node is finished in order, so its small panels can
+  /// wait for each other, but not beyond its last.
+  offset due_after(int supernode, offset least_write);
+
  private:
   factor_layout layout_;
   int stream_;
@@ -55,7 +60,7 @@ class panel_buffer {
 
   std::array<run, tree_levels_of(most_tree_parts)> branch_ = {};
   int nodes_ = 0;
-  offset branch_size_ = 0;
+  offset branch_size_ = 0, unwritten_ = 0;
   run window_ = {{1, 0}, 0};
 };
 
@@ -68,6 +73,9 @@ struct panel_store : attachment {
   file_extent extent_of(int stream, supernode_range range) const {
     return file_extent_of(layout, stream, range, element_size);
   }
+
+  /// Forgets what an earlier factorization has left. The files stay, with their pages.
+  void start_over();
 
   /// The values that the buffer of a stream must hold.
   offset buffer_size(int stream) const;

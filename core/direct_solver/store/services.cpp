@@ -101,9 +101,12 @@ void write_jpanel(attachment* handle, int selector, int supernode, offset count,
   panel_store& store = store_of(handle);
   if (!is_moved(store, selector)) return;
   const int stream = stream_of(selector);
-  const offset place = stream_start(store.layout, stream, supernode) * store.element_size;
-  if (!store.files.write({stream, place, count * store.element_size}, source))
-    status = write_failed;
+  constexpr offset least_bytes = 1 << 20;
+  const offset size = store.element_size;
+  const offset due = store.buffers[stream].due_after(supernode, least_bytes / size);
+  const offset end = stream_start(store.layout, stream, supernode) + count;
+  const std::byte* const first = static_cast<const std::byte*>(source) + (count - due) * size;
+  if (!store.files.write({stream, (end - due) * size, due * size}, first)) status = write_failed;
 }
 
 void read_npanels(attachment* handle, int selector, int, int first, int last, const void*,

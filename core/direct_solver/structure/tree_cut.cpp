@@ -11,8 +11,12 @@ offset values_of(const front& each) { return offset{each.columns} * (each.column
 
 class cutter {
  public:
-  explicit cutter(const front_forest& forest)
-      : forest_(forest), children_(forest.children()), subtree_work_(forest.size(), 0) {
+  /// The heavier of two groups may have so many percent of their work; 55 at least.
+  cutter(const front_forest& forest, int largest_share)
+      : forest_(forest),
+        largest_share_(largest_share),
+        children_(forest.children()),
+        subtree_work_(forest.size(), 0) {
     for (int f = 0; f < forest.size(); ++f) {
       subtree_work_[f] += values_of(forest.fronts[f]);
       if (parent_of(f) >= 0) subtree_work_[parent_of(f)] += subtree_work_[f];
@@ -56,7 +60,7 @@ class cutter {
   }
 
   /// Whether dealing the subtrees of a heap, heaviest first, to the lighter of two groups leaves
-  /// each within a tenth of half the work. Only subtrees above a tenth of it all can spoil that.
+  /// each within its share. Only subtrees above a tenth of all the work can spoil that.
   bool can_be_halved(array<int>& heap, offset work) const {
     offset group[2] = {0, 0};
     int* end = heap.end();
@@ -65,7 +69,7 @@ class cutter {
       std::pop_heap(heap.begin(), end, lighter());
     }
     while (end != heap.end()) std::push_heap(heap.begin(), ++end, lighter());
-    return 20 * std::max(group[0], group[1]) <= 11 * work;
+    return 100 * std::max(group[0], group[1]) <= largest_share_ * work;
   }
 
   /// Moves the heaviest root into the node until the subtrees that remain can be halved.
@@ -106,6 +110,7 @@ class cutter {
   }
 
   const front_forest& forest_;
+  int largest_share_;
   buckets children_;
   array<offset> subtree_work_;
   tree_cut cut_ = {};
@@ -115,7 +120,8 @@ class cutter {
 }  // namespace
 
 tree_cut cut_tree(const front_forest& forest, int parts, offset most_in_leaf) {
-  cutter cuts(forest);
+  // The panel store is serial: it needs nodes that fit its buffer, and no balance between them.
+  cutter cuts(forest, most_in_leaf == 0 ? 55 : 75);
   for (;; parts *= 2) {
     tree_cut cut = cuts.cut_into(parts);
     const bool fits = most_in_leaf == 0 || cuts.heaviest_leaf() <= most_in_leaf;

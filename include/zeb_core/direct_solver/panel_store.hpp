@@ -22,7 +22,8 @@ ZEB_DECLARE(void zeb_kiv_vortane_read_kpanel_ooc(zeb::direct_solver::attachment*
                                                  const int* columns, void* destination, int* aux,
                                                  int* status))
 
-/// Stores a finished L or U panel of `count` values.
+/// Stores a finished L or U panel of `count` values. One that lies in a branch may be written
+/// together with later panels of its node.
 ZEB_DECLARE(void zeb_kiv_vortane_write_jpanel_ooc(zeb::direct_solver::attachment* store,
                                                   const int* selector, const int* supernode,
                                                   const zeb_kiv_offset* count, const void* source,
