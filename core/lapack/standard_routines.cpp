@@ -5,6 +5,7 @@
 #include "zeb_core/lapack/linear_systems.hpp"
 #include "zeb_core/lapack/norms.hpp"
 #include "zeb_core/lapack/reductions.hpp"
+#include "zeb_core/lapack/small_eigen.hpp"
 #include "zeb_core/lapack/tridiagonal_eigen.hpp"
 
 #define ZEB_FROM_LAPACK(prefix, name, count, SIGNATURE, T, R) \
@@ -33,6 +34,11 @@ ZEB_FOR_ALL_TYPES(ZEB_EXPORT_ROUTINES)
   ZEB_FROM_LAPACK(zeb_lapack_x, p##laed2, 17, ZEB_LAED2, T, R)      \
   ZEB_FROM_LAPACK(zeb_lapack_x, p##laed3, 14, ZEB_LAED3, T, R)      \
   ZEB_FROM_LAPACK(zeb_lapack_x, p##pttrs, 7, ZEB_PTTRS_REAL, T, R)  \
+  ZEB_FROM_LAPACK(zeb_lapack_, p##gees, 15, ZEB_GEES, T, R)         \
+  ZEB_FROM_LAPACK(zeb_lapack_, p##hseqr, 14, ZEB_HSEQR, T, R)       \
+  ZEB_FROM_LAPACK(zeb_lapack_, p##orgtr, 8, ZEB_ORGTR, T, R)        \
+  ZEB_FROM_LAPACK(zeb_lapack_, p##trevc, 14, ZEB_TREVC, T, R)       \
+  ZEB_FROM_LAPACK(zeb_lapack_, p##trsen, 18, ZEB_TRSEN, T, R)       \
   ZEB_FROM_LAPACK(zeb_lapack_, p##lagtf, 9, ZEB_LAGTF, T, R)        \
   ZEB_FROM_LAPACK(zeb_lapack_, p##lagts, 10, ZEB_LAGTS, T, R)       \
   ZEB_FROM_LAPACK(zeb_lapack_, p##larnv, 4, ZEB_LARNV, T, R)

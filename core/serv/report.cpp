@@ -2,6 +2,7 @@
 #include <cstdio>
 
 #include "core/not_provided.hpp"
+#include "zeb_core/feast.hpp"
 #include "zeb_core/serv.hpp"
 
 namespace {
@@ -12,6 +13,8 @@ const char* catalogue_text(int number) {
       return "zeb: the vector-math kernel module is not loaded.\n";
     case zeb::core::message::vector_math_service_missing:
       return "zeb: the vector-math kernel module lacks %s.\n";
+    case zeb::core::message::no_eigenvalue_found:
+      return "zeb: no eigenvalue was found in the interval.\n";
     default:
       return nullptr;
   }

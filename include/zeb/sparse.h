@@ -10,6 +10,7 @@
 
 #include "zeb/sparse/codes.h"
 #include "zeb/sparse/convert.h"
+#include "zeb/sparse/eigen.h"
 #include "zeb/sparse/gauss_seidel.h"
 #include "zeb/sparse/handle.h"
 #include "zeb/sparse/multiply.h"

@@ -41,5 +41,8 @@ inline constexpr overloads<ZEB_REAL(zeb_sparse_, _qr_factorize_i4)> sparse_qr_fa
 inline constexpr overloads<ZEB_REAL(zeb_sparse_, _qr_solve_i4)> sparse_qr_solve;
 inline constexpr overloads<ZEB_REAL(zeb_sparse_, _qr_qmult_i4)> sparse_qr_qmult;
 inline constexpr overloads<ZEB_REAL(zeb_sparse_, _qr_rsolve_i4)> sparse_qr_rsolve;
+inline constexpr overloads<ZEB_REAL(zeb_sparse_, _ev_i4)> sparse_ev;
+inline constexpr overloads<ZEB_REAL(zeb_sparse_, _gv_i4)> sparse_gv;
+inline constexpr overloads<ZEB_REAL(zeb_sparse_, _svd_i4)> sparse_svd;
 
 }  // namespace zeb::layer

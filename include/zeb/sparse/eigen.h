@@ -1,0 +1,84 @@
+/// The largest or smallest eigenvalues of a real symmetric matrix or pencil, and the largest or
+/// smallest singular values, of CSR and BSR handles.
+///
+///   int parameters[ZEB_SPARSE_EV_WORDS], k;
+///   zeb_sparse_ev_recommended(0, parameters);
+///   zeb_sparse_d_ev_i4("S", parameters, a, descr, k0, &k, values, vectors, residuals);
+///
+/// `which` is "L" for the largest values or "S" for the smallest, in upper case. k values come back
+/// in ascending order in `e`, each with its residual in `res` and its vector in a column of `x`;
+/// these arrays need room for k0. A call sets hints on A and optimizes it.
+///
+/// There are two methods, and neither shifts and inverts, so both are slow at the small end of an
+/// ill-conditioned matrix.
+///
+/// - Krylov-Schur returns k0 values, also when it reaches the iteration limit: the status is then
+///   still OK, so read `res`. It may miss copies of a multiple eigenvalue. A residual is an
+///   estimate or, with vectors, the largest element of A x - lambda B x; either is divided by
+///   |lambda|.
+/// - The contour method places an interval at the wanted end and finds all values in it, so k may
+///   be below k0. It suits many values, and may give FAILED for a few at a dense end. A residual is
+///   |A x - lambda B x| / |B x|, divided by the larger end of the interval. `x` may be null.
+#pragma once
+
+#include "zeb/sparse/codes.h"
+
+/// The words of the parameter array, counted from 0. Krylov-Schur reads those marked K.
+enum sparse_ev_params {
+  /// A residual passes below 10^(1 - t). There is no default: 0 accepts residuals below 10.
+  ZEB_SPARSE_EV_TOLERANCE = 1,
+  /// A zeb_sparse_ev_method.
+  ZEB_SPARSE_EV_METHOD = 2,
+  /// K. The columns of the basis, at least k0 and 2; 0 chooses about 2 k0.
+  ZEB_SPARSE_EV_BASIS = 3,
+  /// The most restarts, or loops of the contour method. A call replaces 0 by 10000 or by 60.
+  ZEB_SPARSE_EV_ITERATIONS = 4,
+  /// The terms of the polynomial that stands in for the contour with singular values; 0: 1024.
+  ZEB_SPARSE_EV_FILTER_TERMS = 5,
+  /// K. 0 or 1: whether vectors are wanted.
+  ZEB_SPARSE_EV_VECTORS = 6,
+  /// K, and singular values. Not 0: residuals are not divided, which a zero eigenvalue needs.
+  ZEB_SPARSE_EV_ABSOLUTE = 7,
+  /// K. 0 or 1: whether every iteration forms the true residuals.
+  ZEB_SPARSE_EV_CHECK_ALWAYS = 8,
+  /// The length of the array.
+  ZEB_SPARSE_EV_WORDS = 9
+};
+
+enum zeb_sparse_ev_method {
+  /// The contour method from 1000 values on, if they are half a percent of all or more.
+  ZEB_SPARSE_EV_AUTOMATIC = 0,
+  ZEB_SPARSE_EV_KRYLOV_SCHUR = 1,
+  ZEB_SPARSE_EV_CONTOUR = 2
+};
+
+/// Clears the parameters, asks for vectors, and sets the tolerance to 9, or to 5 if `single` is not
+/// 0. Returns a status.
+ZEB_DECLARE(int zeb_sparse_ev_recommended(int single, int* parameters))
+
+/// zeb_sparse_?_ev_i4: A x = lambda x, with orthonormal vectors. For the contour method A must be
+/// GENERAL, or SYMMETRIC and NON_UNIT with the fill LOWER or UPPER.
+#define ZEB_SPARSE_EV(name, T, R)                                                                  \
+  int name(const char* which, int* parameters, sparse_matrix_handle* a, sparse_matrix_descr descr, \
+           int k0, int* k, T* e, T* x, T* res)
+ZEB_DECLARE_REAL(ZEB_SPARSE_EV, zeb_sparse_, _ev_i4)
+
+/// zeb_sparse_?_gv_i4: A x = lambda B x, with a positive definite B of A's format, base and
+/// descriptor, which must be as for the contour method. UNSUPPORTED if B cannot be factorized. Only
+/// the contour method gives B-orthonormal vectors.
+#define ZEB_SPARSE_GV(name, T, R)                                                             \
+  int name(const char* which, int* parameters, sparse_matrix_handle* a,                       \
+           sparse_matrix_descr descr_a, sparse_matrix_handle* b, sparse_matrix_descr descr_b, \
+           int k0, int* k, T* e, T* x, T* res)
+ZEB_DECLARE_REAL(ZEB_SPARSE_GV, zeb_sparse_, _gv_i4)
+
+/// zeb_sparse_?_svd_i4: singular values, with the left vectors in `xl` if `which_vectors` is "L",
+/// or the right ones in `xr` if it is "R"; the other array is not touched. They are found as the
+/// eigenpairs of A A^T or A^T A, whose residuals `res` holds.
+///
+/// The smallest values are always those of the shorter side. The longer side's vectors follow from
+/// them, and then a value that cannot be told from 0 gives FAILED.
+#define ZEB_SPARSE_SVD(name, T, R)                                                                 \
+  int name(const char* which, const char* which_vectors, int* parameters, sparse_matrix_handle* a, \
+           sparse_matrix_descr descr, int k0, int* k, T* e, T* xl, T* xr, T* res)
+ZEB_DECLARE_REAL(ZEB_SPARSE_SVD, zeb_sparse_, _svd_i4)

@@ -1,0 +1,245 @@
+/// The six entries: they check their arguments, choose a method, and hand over what it has found.
+
+#include <cmath>
+#include <numeric>
+#include <optional>
+
+#include "sparse/eigen/contour.hpp"
+#include "sparse/eigen/krylov_schur.hpp"
+#include "sparse/eigen/vectors.hpp"
+#include "zeb_core/define.hpp"
+
+namespace zeb::sparse::eigen {
+namespace {
+
+/// What all entries are asked, and where their answer goes.
+template <class T>
+struct eigen_call {
+  bool is_complete() const { return which && parameters && a.handle && k && e && res; }
+  spectrum_end end() const {
+    return *which == 'L' ? spectrum_end::largest : spectrum_end::smallest;
+  }
+
+  bool takes_krylov_schur() const {
+    const int method = parameters[ZEB_SPARSE_EV_METHOD];
+    if (method != ZEB_SPARSE_EV_AUTOMATIC) return method == ZEB_SPARSE_EV_KRYLOV_SCHUR;
+    return k0 < 1000 || static_cast<double>(k0) / a.rows() < 0.005;
+  }
+
+  bool wants_vectors() const {
+    return takes_krylov_schur() ? parameters[ZEB_SPARSE_EV_VECTORS] != 0 : x != nullptr;
+  }
+
+  const char* which;
+  int* parameters;
+  described_matrix a;
+  int k0;
+  int* k;
+  T *e, *x, *res;
+};
+
+template <class T>
+void check_handles(described_matrix a, described_matrix b, bool may_be_rectangular) {
+  const sparse_matrix_handle &left = *a.handle, &right = *b.handle;
+  const bool is_compressed = left.format == sparse_format::csr || left.format == sparse_format::bsr;
+  require(left.indexing == right.indexing && is_compressed && left.format == right.format,
+          status::unsupported);
+  const bool is_square =
+      left.rows == left.cols && right.rows == right.cols && left.rows == right.rows;
+  require(may_be_rectangular || is_square, status::invalid);
+  const bool have_one_triangle = a.descr.fill == b.descr.fill && a.descr.diag == b.descr.diag;
+  require(
+      a.descr.type == b.descr.type && (a.descr.type == matrix_type::general || have_one_triangle),
+      status::unsupported);
+
+  for (const sparse_matrix_handle* m : {&left, &right}) {
+    require(m->own_record != nullptr);
+    require(m->value_type == value_type_of<T> && has_values(*m), status::unsupported);
+  }
+  require(a.block_size() == b.block_size(), status::unsupported);
+  require(fits_int(std::int64_t{std::max(left.rows, left.cols)} * a.block_size(), 1),
+          status::no_memory);
+}
+
+template <class T>
+void check_problem(const eigen_call<T>& call, described_matrix b, bool may_be_rectangular) {
+  require(call.is_complete() && b.handle != nullptr, status::null_argument);
+  require(*call.which == 'L' || *call.which == 'S', status::invalid);
+  check_handles<T>(call.a, b, may_be_rectangular);
+}
+
+/// `length` is that of the vectors which the method will iterate on.
+template <class T>
+void check_request(const eigen_call<T>& call, int length) {
+  require(call.x != nullptr || !call.wants_vectors(), status::null_argument);
+  require(call.k0 >= 1 && call.parameters[ZEB_SPARSE_EV_ITERATIONS] >= 0, status::invalid);
+  if (!call.takes_krylov_schur()) return;
+  const int basis = call.parameters[ZEB_SPARSE_EV_BASIS];
+  require(call.k0 <= length && (basis == 0 || basis >= std::max(2, call.k0)), status::invalid);
+}
+
+/// Fills in the iteration limit, and announces the products of the method.
+template <class T>
+void prepare(const eigen_call<T>& call, bool also_transposed = false) {
+  constexpr int expected_calls = 100, expected_columns = 100;
+  const described_matrix a = call.a;
+  int& iterations = call.parameters[ZEB_SPARSE_EV_ITERATIONS];
+  if (iterations == 0) iterations = call.takes_krylov_schur() ? 10000 : 60;
+
+  zeb_sparse_set_mv_hint_i4(a.handle, op::plain, a.descr, expected_calls);
+  if (call.takes_krylov_schur()) {
+    zeb_sparse_set_memory_hint_i4(a.handle, ZEB_SPARSE_MEMORY_AGGRESSIVE);
+    if (also_transposed)
+      zeb_sparse_set_mv_hint_i4(a.handle, op::transposed, a.descr, expected_calls);
+  } else {
+    zeb_sparse_set_mm_hint_i4(a.handle, op::plain, a.descr, dense_layout::row_major,
+                              expected_columns, expected_calls);
+  }
+  require_ok(zeb_sparse_optimize_i4(a.handle));
+}
+
+/// The places of the pairs that the caller gets, by ascending value.
+template <class T>
+array<int> choose(const eigen_call<T>& call, const eigenpairs<T>& pairs) {
+  array<int> order(pairs.count);
+  std::iota(order.begin(), order.end(), 0);
+  std::sort(order.begin(), order.end(), [&](int i, int j) {
+    return std::pair(pairs.values[i], i) < std::pair(pairs.values[j], j);
+  });
+  const int count = std::min(call.k0, pairs.count);
+  if (call.end() == spectrum_end::largest)
+    std::shift_left(order.begin(), order.end(), pairs.count - count);
+  order.resize(count);
+  return order;
+}
+
+template <class T>
+void deliver(const eigen_call<T>& call, const eigenpairs<T>& pairs) {
+  const array<int> chosen = choose(call, pairs);
+  *call.k = static_cast<int>(chosen.size());
+  for (int i = 0; i < *call.k; ++i) {
+    call.e[i] = pairs.values[chosen[i]];
+    call.res[i] = pairs.residuals[chosen[i]];
+    if (call.wants_vectors())
+      std::copy_n(pairs.vector(chosen[i]), pairs.length, at(call.x, pairs.length, 0, i));
+  }
+}
+
+template <class T>
+void solve_eigenproblem(const eigen_call<T>& call, linear_operator<T> op) {
+  prepare(call);
+  if (call.takes_krylov_schur()) {
+    deliver(call, krylov_schur(op, call.end(), call.k0, call.parameters));
+  } else {
+    deliver(call, contour_pairs(op, feast_interval(op, call.end(), call.k0), call.parameters));
+  }
+}
+
+template <class T>
+int ev(const eigen_call<T>& call) {
+  return status_of([&] {
+    check_problem(call, call.a, false);
+    check_request(call, call.a.rows());
+    require(call.takes_krylov_schur() || has_stored_triangle(call.a.descr), status::unsupported);
+    solve_eigenproblem(call, linear_operator<T>(call.a));
+  });
+}
+
+template <class T>
+int gv(const eigen_call<T>& call, described_matrix b) {
+  return status_of([&] {
+    check_problem(call, b, false);
+    check_request(call, call.a.rows());
+    require(has_stored_triangle(b.descr), status::unsupported);
+    sparse_gv_factor_record<T> factor(b);
+    solve_eigenproblem(call, linear_operator<T>(call.a, factor));
+  });
+}
+
+template <class T>
+eigenpairs<T> gram_pairs(const eigen_call<T>& call, linear_operator<T>& op) {
+  if (call.takes_krylov_schur()) return krylov_schur(op, call.end(), call.k0, call.parameters);
+  search_interval range = svd_feast_interval<T>(call.a, call.end(), call.k0);
+  // Outside the spectrum that it is told, the filter grows beyond all bounds.
+  const bool has_null_space = op.length() > std::min(call.a.rows(), call.a.cols());
+  if (has_null_space) range.spectrum.low = std::min(range.spectrum.low, 0.0);
+  return filtered_pairs(op, range, call.k0, call.parameters);
+}
+
+/// The chosen pairs of the shorter side, as pairs of the longer one: u = A v / |A v|.
+template <class T>
+eigenpairs<T> on_longer_side(const eigen_call<T>& call, const eigenpairs<T>& pairs,
+                             linear_operator<T>& shorter, linear_operator<T> longer) {
+  const array<int> chosen = choose(call, pairs);
+  auto lifted = eigenpairs<T>::with_room_for(static_cast<int>(chosen.size()), longer.length());
+  const long_vectors<T> short_side(shorter.length()), long_side(longer.length());
+  const array<T> r(longer.length());
+  for (const int index : chosen) {
+    const T theta = pairs.values[index];
+    T* const u = lifted.vector(lifted.count);
+    const double image = long_side.norm(shorter.apply_inner(pairs.vector(index), u));
+    shorter.residual(pairs.vector(index), theta, r.data());
+    // Otherwise the value cannot be told from 0, and u would be noise.
+    require(image * image > short_side.norm(r.data()));
+    long_side.divide(u, image, u);
+    longer.residual(u, theta, r.data());
+    lifted.values[lifted.count] = theta;
+    lifted.residuals[lifted.count++] = static_cast<T>(
+        scaled_residual(long_side.largest_magnitude(r.data()), theta, call.parameters));
+  }
+  return lifted;
+}
+
+/// A square that rounding has made slightly negative is 0.
+template <class T>
+void take_square_roots(eigenpairs<T>& pairs) {
+  for (T& value : std::span(pairs.values.data(), pairs.count)) {
+    require(value > -0.001);
+    value = std::sqrt(std::max(value, T{0}));
+  }
+}
+
+template <class T>
+int svd(eigen_call<T> call, const char* which_vectors, T* xl, T* xr) {
+  return status_of([&] {
+    require(which_vectors != nullptr && call.is_complete(), status::null_argument);
+    require(*which_vectors == 'L' || *which_vectors == 'R', status::invalid);
+    check_problem(call, call.a, true);
+    const bool is_left = *which_vectors == 'L';
+    call.x = is_left ? xl : xr;
+
+    // The longer side's smallest eigenvalues are zeros that are no singular values.
+    const int rows = call.a.rows(), cols = call.a.cols();
+    const bool changes_side =
+        call.end() == spectrum_end::smallest && (is_left ? rows > cols : cols > rows);
+    const auto gram = [&](bool left) {
+      return linear_operator<T>(call.a, left ? gram_side::left : gram_side::right);
+    };
+    linear_operator<T> op = gram(is_left != changes_side);
+    check_request(call, op.length());
+    require(call.takes_krylov_schur() || call.parameters[ZEB_SPARSE_EV_FILTER_TERMS] >= 0,
+            status::invalid);
+
+    prepare(call, true);
+    eigenpairs<T> pairs = gram_pairs(call, op);
+    if (changes_side && call.wants_vectors())
+      pairs = on_longer_side(call, pairs, op, gram(is_left));
+    take_square_roots(pairs);
+    deliver(call, pairs);
+  });
+}
+
+}  // namespace
+}  // namespace zeb::sparse::eigen
+
+using namespace zeb::sparse::eigen;
+
+#define ZEB_EXPORT_EIGEN(p, T, R)                                                           \
+  ZEB_DEFINE_LONG(ZEB_SPARSE_EV(zeb_sparse_##p##_ev_i4, T, R),                              \
+                  ev<T>({which, parameters, {a, descr}, k0, k, e, x, res}))                 \
+  ZEB_DEFINE_LONG(ZEB_SPARSE_GV(zeb_sparse_##p##_gv_i4, T, R),                              \
+                  gv<T>({which, parameters, {a, descr_a}, k0, k, e, x, res}, {b, descr_b})) \
+  ZEB_DEFINE_LONG(                                                                          \
+      ZEB_SPARSE_SVD(zeb_sparse_##p##_svd_i4, T, R),                                        \
+      svd<T>({which, parameters, {a, descr}, k0, k, e, nullptr, res}, which_vectors, xl, xr))
+ZEB_FOR_REAL_TYPES(ZEB_EXPORT_EIGEN)

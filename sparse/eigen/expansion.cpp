@@ -1,0 +1,112 @@
+#include "sparse/eigen/expansion.hpp"
+
+#include <cmath>
+#include <limits>
+
+#include "zeb_core/blas.hpp"
+
+namespace zeb::sparse::eigen {
+
+template <class T>
+krylov_basis<T>::krylov_basis(linear_operator<T>& op, int size, basis_use use, int tolerance,
+                              random_stream numbers)
+    : op_(op),
+      size_(size),
+      use_(use),
+      threshold_(std::pow(10.0, (op.factor() != nullptr ? 1.0 : 0.0) - tolerance)),
+      numbers_(numbers),
+      vectors_(op.length(), size),
+      columns_(elements(op.length(), size)),
+      projected_(elements(size, size), T{0}),
+      h_(size),
+      residual_(op.length()) {
+  numbers_.draw(residual_.data(), residual_.size());
+  residual_norm_ = vectors_.norm(residual_.data());
+}
+
+template <class T>
+void krylov_basis<T>::orthogonalize(int columns, multiple<T> known) {
+  vectors_.subtract_and_project(known, residual_.data(), column(0), columns, h_.data());
+  residual_norm_ = vectors_.subtract_columns(column(0), columns, h_.data(), residual_.data());
+}
+
+template <class T>
+double krylov_basis<T>::lanczos_step(int c) {
+  const multiple<T> previous = is_chained_ ? multiple<T>{coupling_, column(c - 1)} : multiple<T>{};
+  const double alpha = vectors_.subtract_and_dot(previous, residual_.data(), column(c));
+  const int earlier = use_ == basis_use::krylov_schur ? c : 0;
+  orthogonalize(earlier, {alpha, column(c)});
+  for (int j = 0; j < earlier; ++j) {
+    projected(c, j) += h_[j];
+    projected(j, c) += h_[j];
+  }
+  projected(c, c) = static_cast<T>(alpha);
+  if (is_chained_) projected(c, c - 1) = projected(c - 1, c) = static_cast<T>(coupling_);
+  return std::hypot(alpha, previous.factor, double{core::nrm2(earlier, h_.data(), 1)});
+}
+
+template <class T>
+double krylov_basis<T>::arnoldi_step(int c) {
+  if (is_chained_) projected(c, c - 1) = static_cast<T>(coupling_);
+  for (int pass = 0; pass < 2; ++pass) {
+    orthogonalize(c + 1);
+    for (int j = 0; j <= c; ++j) projected(j, c) += h_[j];
+  }
+  return core::nrm2(c + 1, &projected(0, c), 1);
+}
+
+template <class T>
+bool krylov_basis<T>::is_breakdown(double image_norm) const {
+  if (use_ == basis_use::bounds) {
+    return coupling_ == 0 || coupling_ < threshold_ * std::min(1.0, largest_image_);
+  }
+  return coupling_ < threshold_ || coupling_ <= 1e-3 * image_norm;
+}
+
+template <class T>
+bool krylov_basis<T>::expand() {
+  while (count_ < size_) {
+    const int c = count_++;
+    vectors_.divide(residual_.data(), residual_norm_, column(c));
+    op_.apply(column(c), residual_.data());
+    const double coefficients = op_.factor() != nullptr ? arnoldi_step(c) : lanczos_step(c);
+    const double image_norm = std::hypot(coefficients, residual_norm_);
+    require(std::isfinite(image_norm));
+    largest_image_ = std::max(largest_image_, image_norm);
+    coupling_ = residual_norm_;
+    is_chained_ = true;
+    if (is_breakdown(image_norm)) return true;
+  }
+  return false;
+}
+
+template <class T>
+void krylov_basis<T>::repair() {
+  const double noise = std::sqrt(op_.length()) * std::numeric_limits<T>::epsilon() * largest_image_;
+  if (coupling_ > noise) {
+    vectors_.divide(residual_.data(), residual_norm_, residual_.data());
+    for (int pass = 0; pass < 2; ++pass) orthogonalize(count_);
+    coupling_ *= residual_norm_;
+  }
+  if (coupling_ > noise) return;
+  numbers_.draw(residual_.data(), residual_.size());
+  for (int pass = 0; pass < 2; ++pass) orthogonalize(count_);
+  coupling_ = 0;
+}
+
+template <class T>
+void krylov_basis<T>::compress(const T* q, int kept, T* work) {
+  vectors_.combine_columns(column(0), count_, q, kept, work, true);
+  count_ = kept;
+  is_chained_ = false;
+}
+
+template <class T>
+void krylov_basis<T>::combine(const T* z, int results, T* y) const {
+  vectors_.combine_columns(column(0), count_, z, results, y, false);
+}
+
+template class krylov_basis<float>;
+template class krylov_basis<double>;
+
+}  // namespace zeb::sparse::eigen

@@ -1,0 +1,150 @@
+/// Each iteration fills the basis, solves the projected problem, and either stops or goes on from
+/// the best Ritz vectors. Converged ones are not locked: they stay in the basis with the others.
+
+#include "sparse/eigen/krylov_schur.hpp"
+
+#include <cmath>
+
+#include "sparse/eigen/expansion.hpp"
+#include "sparse/eigen/projected.hpp"
+
+namespace zeb::sparse::eigen {
+namespace {
+
+int basis_size_for(int k0, int length, const int* parameters) {
+  const std::int64_t k = k0, chosen = parameters[ZEB_SPARSE_EV_BASIS];
+  const std::int64_t by_default =
+      k < 200 ? std::max<std::int64_t>(2 * k + 10, 28) : k + k / 2 + k / 10;
+  return static_cast<int>(std::min<std::int64_t>(chosen != 0 ? chosen : by_default, length));
+}
+
+template <class T>
+class krylov_schur_iteration {
+ public:
+  krylov_schur_iteration(linear_operator<T>& op, spectrum_end end, int k0, const int* parameters)
+      : op_(op),
+        end_(end),
+        k0_(k0),
+        parameters_(parameters),
+        m_(basis_size_for(k0, op.length(), parameters)),
+        basis_(op, m_, basis_use::krylov_schur, parameters[ZEB_SPARSE_EV_TOLERANCE],
+               random_stream::uniform()),
+        q_(elements(m_, m_)),
+        y_(is_symmetric() ? 0 : elements(m_, m_)),
+        pairs_(eigenpairs<T>::with_room_for(m_, op.length())) {}
+
+  eigenpairs<T> run() && {
+    const int vectors = parameters_[ZEB_SPARSE_EV_VECTORS],
+              always = parameters_[ZEB_SPARSE_EV_CHECK_ALWAYS];
+    for (int iteration = 1;; ++iteration) {
+      fill_basis();
+      solve_projection(iteration == 1);
+      const int converged = estimate_residuals();
+      const bool checks = always == 1 || (converged == k0_ && vectors == 1);
+      const bool is_last = spans_everything() || iteration >= parameters_[ZEB_SPARSE_EV_ITERATIONS];
+      if (checks || (is_last && vectors != 0))
+        basis_.combine(ritz_coefficients(), k0_, pairs_.vectors.data());
+      const bool is_done =
+          checks ? true_residuals_pass() : converged == k0_ && always == 0 && vectors == 0;
+      if (is_done || is_last) break;
+      restart(converged);
+    }
+    pairs_.count = k0_;
+    return std::move(pairs_);
+  }
+
+ private:
+  bool is_symmetric() const { return op_.factor() == nullptr; }
+
+  /// Such a basis is exact; a restart could only go on from noise.
+  bool spans_everything() const { return m_ == op_.length(); }
+
+  const T* ritz_coefficients() const { return (is_symmetric() ? q_ : y_).data(); }
+
+  /// Compared with log10 of a residual.
+  double threshold() const { return 1.0 - parameters_[ZEB_SPARSE_EV_TOLERANCE]; }
+
+  void fill_basis() {
+    while (basis_.expand() && basis_.count() < op_.length()) basis_.repair();
+  }
+
+  void solve_projection(bool is_first) {
+    T* const t = &basis_.projected(0, 0);
+    if (is_symmetric()) {
+      solve_symmetric_projection(m_, t, is_first, end_, q_.data());
+    } else {
+      solve_general_projection(m_, t, k0_, end_, q_.data(), y_.data());
+    }
+    for (int i = 0; i < k0_; ++i) pairs_.values[i] = basis_.projected(i, i);
+  }
+
+  /// Stores the residual of a pair, and returns its logarithm.
+  double note_residual(int i, double norm) {
+    pairs_.residuals[i] = static_cast<T>(scaled_residual(norm, pairs_.values[i], parameters_));
+    return std::log10(double{pairs_.residuals[i]});
+  }
+
+  /// Returns how many of the wanted pairs seem to have converged.
+  int estimate_residuals() {
+    int converged = 0;
+    for (int i = 0; i < k0_; ++i) {
+      const double last = *at(ritz_coefficients(), m_, m_ - 1, i);
+      converged += note_residual(i, basis_.coupling() * std::abs(last)) < threshold();
+    }
+    return converged;
+  }
+
+  bool true_residuals_pass() {
+    const array<T> r(op_.length());
+    bool all_pass = true;
+    for (int i = 0; i < k0_; ++i) {
+      op_.residual(pairs_.vector(i), pairs_.values[i], r.data());
+      const double largest = basis_.vectors().largest_magnitude(r.data());
+      require(!std::isnan(largest));
+      all_pass &= note_residual(i, largest) <= threshold();
+    }
+    return all_pass;
+  }
+
+  /// The basis is rotated by Q, since it is Q^T T Q that the projected matrix keeps.
+  void restart(int converged) {
+    int kept = std::min(m_ - 2, std::max(1, converged / 2) + std::max(converged, m_ / 2));
+    const bool cuts_a_block = kept > 0 && basis_.projected(kept, kept - 1) != 0;
+    if (cuts_a_block) ++kept;
+    std::fill_n(&basis_.projected(0, kept), elements(m_, m_ - kept), T{0});
+    // Lanczos finds this row again as it orthogonalizes the next column.
+    for (int i = 0; i < kept && !is_symmetric(); ++i) {
+      basis_.projected(kept, i) = static_cast<T>(basis_.coupling() * *at(q_.data(), m_, m_ - 1, i));
+    }
+    basis_.compress(q_.data(), kept, pairs_.vectors.data());
+  }
+
+  linear_operator<T>& op_;
+  spectrum_end end_;
+  int k0_;
+  const int* parameters_;
+  int m_;
+  krylov_basis<T> basis_;
+  array<T> q_, y_;
+  /// Its vectors are also the work space of a restart.
+  eigenpairs<T> pairs_;
+};
+
+}  // namespace
+
+double scaled_residual(double residual, double eigenvalue, const int* parameters) {
+  const bool is_relative =
+      parameters[ZEB_SPARSE_EV_ABSOLUTE] == 0 && std::abs(eigenvalue) > 0x1p-126;
+  return is_relative ? residual / std::abs(eigenvalue) : residual;
+}
+
+template <class T>
+eigenpairs<T> krylov_schur(linear_operator<T>& op, spectrum_end end, int k0,
+                           const int* parameters) {
+  return krylov_schur_iteration<T>(op, end, k0, parameters).run();
+}
+
+template eigenpairs<float> krylov_schur(linear_operator<float>&, spectrum_end, int, const int*);
+template eigenpairs<double> krylov_schur(linear_operator<double>&, spectrum_end, int, const int*);
+
+}  // namespace zeb::sparse::eigen

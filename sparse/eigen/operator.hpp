@@ -1,0 +1,102 @@
+/// The operators whose eigenpairs are sought: A, its two Gram operators, and B^-1 A.
+#pragma once
+
+#include "sparse/eigen/factor.hpp"
+#include "zeb/sparse.hpp"
+
+namespace zeb::sparse::eigen {
+
+/// Of A A^T, or of A^T A.
+enum class gram_side { left, right };
+
+template <class T>
+class linear_operator {
+ public:
+  explicit linear_operator(described_matrix matrix) : a_(matrix), length_(matrix.rows()) {}
+
+  linear_operator(described_matrix matrix, sparse_gv_factor_record<T>& b)
+      : a_(matrix), b_(&b), length_(matrix.rows()), between_length_(length_) {}
+
+  linear_operator(described_matrix matrix, gram_side side)
+      : a_(matrix),
+        is_gram_(true),
+        inner_(side == gram_side::left ? op::transposed : op::plain),
+        outer_(side == gram_side::left ? op::plain : op::transposed),
+        length_(side == gram_side::left ? matrix.rows() : matrix.cols()),
+        between_length_(side == gram_side::left ? matrix.cols() : matrix.rows()) {}
+
+  int length() const { return length_; }
+  described_matrix matrix() const { return a_; }
+
+  /// Null except for a pencil, whose operator is not symmetric.
+  sparse_gv_factor_record<T>* factor() const { return b_; }
+
+  void apply(const T* x, T* y) {
+    T* const between = between_for(1);
+    multiply(outer_, T{1}, a_, is_gram_ ? apply_inner(x, between) : x, T{0}, y);
+    if (b_ != nullptr) b_->solve(1, y, between);
+  }
+
+  /// The first half of a Gram operator. Returns y.
+  const T* apply_inner(const T* x, T* y) const {
+    multiply(inner_, T{1}, a_, x, T{0}, y);
+    return y;
+  }
+
+  /// A block lies by rows, except for a pencil, whose solver wants columns.
+  void apply_block(int columns, const T* x, T* y) {
+    T* const between = between_for(columns);
+    if (is_gram_) multiply_block(inner_, columns, x, between);
+    multiply_block(outer_, columns, is_gram_ ? between : x, y);
+    if (b_ != nullptr) b_->solve(columns, y, between);
+  }
+
+  /// r := Op x - theta x, or for a pencil A x - theta B x.
+  void residual(const T* x, T theta, T* r) {
+    if (b_ != nullptr) {
+      multiply(op::plain, theta, b_->matrix, x, T{0}, r);
+      multiply(op::plain, T{1}, a_, x, T{-1}, r);
+    } else {
+      std::copy_n(x, length_, r);
+      multiply(outer_, T{1}, a_, is_gram_ ? apply_inner(x, between_for(1)) : x, -theta, r);
+    }
+  }
+
+ private:
+  static void multiply(int operation, T alpha, described_matrix m, const T* x, T beta, T* y) {
+    require_ok(layer::sparse_mv(operation, alpha, m.handle, m.descr, x, beta, y));
+  }
+
+  /// BSR serves only some layouts of a dense block; a copy in CSR serves them all.
+  void multiply_block(int operation, int columns, const T* x, T* y) {
+    const int layout = b_ != nullptr ? dense_layout::column_major : dense_layout::row_major;
+    const int ld = b_ != nullptr ? length_ : columns;
+    const auto multiply_by = [&](sparse_matrix_handle* m) {
+      return layer::sparse_mm(operation, T{1}, m, a_.descr, layout, x, columns, ld, T{0}, y, ld);
+    };
+    if (!csr_copy_) {
+      const int result = multiply_by(a_.handle);
+      const bool means_the_same_in_csr = a_.descr.type <= matrix_type::triangular;
+      if (result != status::unsupported || !means_the_same_in_csr) return require_ok(result);
+      csr_copy_ = csr_copy_of(a_.handle);
+    }
+    require_ok(multiply_by(csr_copy_.get()));
+  }
+
+  /// Holds the inner product of a Gram operator, or is the solver's work space.
+  T* between_for(int columns) {
+    const std::size_t needed = elements(between_length_, columns);
+    if (!between_ || between_.size() < needed) between_ = array<T>(needed);
+    return between_.data();
+  }
+
+  described_matrix a_;
+  sparse_gv_factor_record<T>* b_ = nullptr;
+  bool is_gram_ = false;
+  int inner_ = op::plain, outer_ = op::plain;
+  int length_, between_length_ = 0;
+  array<T> between_;
+  owned_handle csr_copy_;
+};
+
+}  // namespace zeb::sparse::eigen

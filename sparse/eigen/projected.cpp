@@ -1,0 +1,132 @@
+#include "sparse/eigen/projected.hpp"
+
+#include "zeb/lapack.hpp"
+#include "zeb_core/define.hpp"
+#include "zeb_core/lapack/small_eigen.hpp"
+
+namespace zeb::sparse::eigen {
+namespace {
+
+/// Leaves Q^T T Q in d and e.
+template <class T>
+void reduce_to_tridiagonal(int m, T* t, bool is_tridiagonal, T* d, T* e, T* q) {
+  if (is_tridiagonal) {
+    std::fill_n(q, elements(m, m), T{0});
+    for (int i = 0; i < m; ++i) {
+      *at(q, m, i, i) = 1;
+      d[i] = *at(t, m, i, i);
+      if (i > 0) e[i - 1] = *at(t, m, i - 1, i);
+    }
+    return;
+  }
+  const array<T> tau(m);
+  require(0 == with_queried_work<T>([&](T* work, int lwork, int* info) {
+            layer::hetrd('U', m, t, m, d, e, tau.data(), work, lwork, info);
+          }));
+  require(0 == with_queried_work<T>([&](T* work, int lwork, int* info) {
+            core::orgtr('U', m, t, m, tau.data(), work, lwork, info);
+          }));
+  std::copy_n(t, elements(m, m), q);
+}
+
+template <class T>
+class schur_form {
+ public:
+  schur_form(int m, T* t, T* q, spectrum_end end)
+      : m_(m),
+        t_(t),
+        q_(q),
+        end_(end),
+        wr_(m),
+        wi_(m),
+        select_(m),
+        iwork_(m),
+        work_(elements(m, 3)) {
+    int sorted = 0;
+    require(0 == with_queried_work<T>([&](T* work, int lwork, int* info) {
+              core::gees('V', 'N', nullptr, m, t, m, &sorted, wr_.data(), wi_.data(), q, m, work,
+                         lwork, select_.data(), info);
+            }));
+    require(std::none_of(wi_.begin(), wi_.end(), [](T imaginary) { return imaginary > 0.001; }));
+  }
+
+  /// Moves the `count` best values to the front. Those that equal the last of them come along, but
+  /// never before a better one.
+  void bring_forward(int count) {
+    for (int j = 0; j < m_; ++j) wr_[j] = rank(j);
+    std::nth_element(wr_.begin(), wr_.begin() + count - 1, wr_.end());
+    const T last = wr_[count - 1];
+    if (reorder([=](T value) { return value <= last; }) > count) {
+      reorder([=](T value) { return value < last; });
+    }
+  }
+
+  void eigenvectors(T* y) {
+    std::copy_n(q_, elements(m_, m_), y);
+    int formed = 0, info = 0;
+    core::trevc('R', 'B', select_.data(), m_, t_, m_, y, 1, y, m_, m_, &formed, work_.data(),
+                &info);
+  }
+
+ private:
+  /// Lower is better.
+  T rank(int j) const {
+    return end_ == spectrum_end::smallest ? *at(t_, m_, j, j) : -*at(t_, m_, j, j);
+  }
+
+  /// Returns the order of the leading block.
+  template <class Predicate>
+  int reorder(Predicate is_selected) {
+    for (int j = 0; j < m_; ++j) select_[j] = is_selected(rank(j));
+    int leading = 0, info = 0;
+    T conditions[2];
+    core::trsen('N', 'V', select_.data(), m_, t_, m_, q_, m_, wr_.data(), wi_.data(), &leading,
+                &conditions[0], &conditions[1], work_.data(), m_, iwork_.data(), m_, &info);
+    require(info == 0);
+    return leading;
+  }
+
+  int m_;
+  T *t_, *q_;
+  spectrum_end end_;
+  array<T> wr_, wi_;
+  array<int> select_, iwork_;
+  array<T> work_;
+};
+
+}  // namespace
+
+template <class T>
+void solve_symmetric_projection(int m, T* t, bool is_tridiagonal, spectrum_end end, T* q) {
+  const array<T> d(m), e(m), work(elements(m, 2));
+  reduce_to_tridiagonal(m, t, is_tridiagonal, d.data(), e.data(), q);
+  int info = 0;
+  core::steqr('V', m, d.data(), e.data(), q, m, work.data(), &info);
+  require(info == 0);
+
+  if (end == spectrum_end::largest) {
+    std::reverse(d.begin(), d.end());
+    for (int j = 0; j < m / 2; ++j) {
+      std::swap_ranges(at(q, m, 0, j), at(q, m, m, j), at(q, m, 0, m - 1 - j));
+    }
+  }
+  std::fill_n(t, elements(m, m), T{0});
+  for (int i = 0; i < m; ++i) *at(t, m, i, i) = d[i];
+}
+
+template <class T>
+void solve_general_projection(int m, T* t, int k0, spectrum_end end, T* q, T* y) {
+  schur_form<T> schur(m, t, q, end);
+  const auto worth_keeping =
+      std::min(3 * std::int64_t{m} / 5, std::max(m / 3, k0) + 2 * std::int64_t{k0 / 3});
+  if (worth_keeping > 0) schur.bring_forward(static_cast<int>(worth_keeping));
+  schur.bring_forward(std::min(k0, m));
+  schur.eigenvectors(y);
+}
+
+#define ZEB_INSTANTIATE_PROJECTED(p, T, R)                                   \
+  template void solve_symmetric_projection(int, T*, bool, spectrum_end, T*); \
+  template void solve_general_projection(int, T*, int, spectrum_end, T*, T*);
+ZEB_FOR_REAL_TYPES(ZEB_INSTANTIATE_PROJECTED)
+
+}  // namespace zeb::sparse::eigen

@@ -1,0 +1,20 @@
+/// The small eigenproblem of a Krylov-Schur iteration. All matrices are m x m without gaps. Both
+/// solvers leave the Ritz values on the diagonal of T, the wanted ones first.
+#pragma once
+
+#include "sparse/eigen/problem.hpp"
+
+namespace zeb::sparse::eigen {
+
+/// T becomes diagonal, ordered from the wanted end, and Q holds its eigenvectors. Of a T that
+/// `is_tridiagonal` nothing else is read.
+template <class T>
+void solve_symmetric_projection(int m, T* t, bool is_tridiagonal, spectrum_end end, T* q);
+
+/// T becomes its real Schur form, with the k0 wanted values first and the next best after them. Q
+/// holds the Schur vectors, and Y the eigenvectors with a largest element of 1. It fails if an
+/// eigenvalue is clearly complex.
+template <class T>
+void solve_general_projection(int m, T* t, int k0, spectrum_end end, T* q, T* y);
+
+}  // namespace zeb::sparse::eigen
