@@ -39,6 +39,7 @@ by_pkg_config() {
 }
 expect "$product" by_pkg_config "$multiply"
 expect "$transpose" by_pkg_config "$examples/sparse_transpose.c"
+expect $'0.000967\n0.003869\n0.008701' by_pkg_config "$examples/eigenvalues.c"
 expect "1 2 3" by_pkg_config "$examples/solve.c"
 expect "1 2" by_pkg_config "$examples/least_squares.c"
 expect "both libraries" by_pkg_config "$user/core_only.c"

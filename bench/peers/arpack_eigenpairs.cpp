@@ -1,0 +1,42 @@
+#include <arpack/arpack.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "bench/peers/eigensolvers.hpp"
+
+namespace zeb::bench {
+
+long arpack_eigenpairs(const reverse_problem& problem, eigen_request request) {
+  const int n = problem.n, k0 = request.k0, basis = request.basis,
+            work_length = basis * (basis + 8);
+  const char *kind = problem.b ? "G" : "I", *end = request.largest ? "LA" : "SA";
+  std::vector<double> residual(n), v(std::size_t(n) * basis), vectors(3 * n), work(work_length),
+      e(k0);
+  int wish = 0, info = 0, places[14] = {};
+  int settings[11] = {1, 0, 10000, 1, 0, 0, problem.b ? 2 : 1};  // Exact shifts, restarts, mode.
+  long products = 0;
+  while (true) {
+    dsaupd_c(&wish, kind, n, end, k0, request.tolerance, residual.data(), basis, v.data(), n,
+             settings, places, vectors.data(), work.data(), work_length, &info);
+    if (wish != 1 && wish != -1 && wish != 2) break;
+    double *x = &vectors[places[0] - 1], *y = &vectors[places[1] - 1];
+    if (wish == 2) {
+      problem.b(x, y);
+      continue;
+    }
+    ++products;
+    problem.a(x, y);
+    if (problem.b) {
+      std::copy_n(y, n, x);  // A pencil wants A x back in place of x.
+      problem.solve_b(x, y);
+    }
+  }
+  const std::vector<int> chosen(basis);
+  dseupd_c(1, "A", chosen.data(), e.data(), v.data(), n, 0, kind, n, end, k0, request.tolerance,
+           residual.data(), basis, v.data(), n, settings, places, vectors.data(), work.data(),
+           work_length, &info);
+  return products;
+}
+
+}  // namespace zeb::bench

@@ -1,0 +1,51 @@
+#include <Spectra/SymEigsSolver.h>
+
+#include <Eigen/SparseCore>
+#include <memory>
+
+#include "bench/peers/eigensolvers.hpp"
+
+namespace zeb::bench {
+namespace {
+
+using sparse_matrix = Eigen::SparseMatrix<double, Eigen::RowMajor>;
+
+/// A or A^T A, under the names that the solver calls.
+struct product {
+  using Scalar = double;
+
+  Eigen::Index rows() const { return a.cols(); }
+  Eigen::Index cols() const { return a.cols(); }
+
+  void perform_op(const double* in, double* out) const {
+    const Eigen::Map<const Eigen::VectorXd> x(in, cols());
+    Eigen::Map<Eigen::VectorXd> y(out, cols());
+    if (gram) {
+      y.noalias() = a.transpose() * (a * x);
+    } else {
+      y.noalias() = a * x;
+    }
+  }
+
+  sparse_matrix a;
+  bool gram;
+};
+
+}  // namespace
+
+std::function<long()> spectra_eigenpairs(const test::csr_matrix<>& a, bool gram,
+                                         eigen_request request) {
+  const Eigen::Map<const sparse_matrix> given(a.rows, a.columns, a.entries(), a.ia.data(),
+                                              a.ja.data(), a.a.data());
+  return [op = std::make_shared<product>(product{given, gram}), request] {
+    Spectra::SymEigsSolver<product> solver(*op, request.k0, request.basis);
+    solver.init();
+    solver.compute(
+        request.largest ? Spectra::SortRule::LargestAlge : Spectra::SortRule::SmallestAlge, 10000,
+        request.tolerance);
+    const Eigen::MatrixXd vectors = solver.eigenvectors();
+    return static_cast<long>(solver.num_operations());
+  };
+}
+
+}  // namespace zeb::bench
