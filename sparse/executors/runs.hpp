@@ -6,9 +6,9 @@
 #pragma once
 
 #include <algorithm>
-#include <cstdint>
 
 #include "common/region.hpp"
+#include "sparse/parts.hpp"
 #include "zeb/serv.h"
 #include "zeb_core/scratch.hpp"
 #include "zeb_core/sparse/multiply_kernels.hpp"
@@ -65,10 +65,13 @@ int bsr_mv_run(int rows, int /*cols*/, int block_size, const int* rows_start, co
   });
 }
 
+inline share part_of(const sparse_partition_block& partition, int part) {
+  return {partition.bounds[part], partition.bounds[part + 1] - partition.bounds[part]};
+}
+
 /// The rows of the first part, or all rows without a partition.
 inline share first_part_of(const sparse_partition_block* partition, int rows) {
-  if (partition == nullptr) return {0, rows};
-  return {partition->bounds[0], partition->bounds[1] - partition->bounds[0]};
+  return partition != nullptr ? part_of(*partition, 0) : share{0, rows};
 }
 
 /// A triangular matrix, over the first part of the partition.
@@ -91,13 +94,12 @@ int bsr_nblt_mv_serial(int rows, int /*cols*/, int block_size, const int* rows_s
                        const sparse_partition_block* partition, int base,
                        sparse_block_layout layout, sparse_matrix_descr descr) {
   const int parts = partition != nullptr ? partition->count : zeb_serv_get_max_threads();
-  const auto bound = [&](int part) -> int {
-    return partition != nullptr ? partition->bounds[part] : std::int64_t{rows} * part / parts;
-  };
   for (int part = 0; part < parts; ++part) {
+    const share own =
+        partition != nullptr ? part_of(*partition, part) : even_share(part, parts, rows);
     call_either(layout == sparse_block_layout::row_major, core::bsr0nblt_n_mv_ker,
-                core::bsr1nblt_n_mv_ker, bound(part), bound(part + 1), block_size, base, beta,
-                alpha, y, x, values, rows_start, col_indx, descr.type, descr.fill, descr.diag);
+                core::bsr1nblt_n_mv_ker, own.first, own.end(), block_size, base, beta, alpha, y, x,
+                values, rows_start, col_indx, descr.type, descr.fill, descr.diag);
   }
   return status::ok;
 }

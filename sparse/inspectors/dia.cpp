@@ -26,29 +26,34 @@ constexpr std::ptrdiff_t slot_of(int offset, std::ptrdiff_t cols) {
   return offset >= 0 ? offset : cols - offset;
 }
 
-/// Calls visit(offset of its diagonal, its row in the block, its position) for a block's entries.
-template <class Visit>
-void for_each_entry(const sparse_storage_record& a, int block, Visit visit) {
-  const row_pattern pattern = a.pattern();
-  const share rows = nth_block(block, height, a.rows);
-  for (int i = 0; i < rows.count; ++i) {
-    for (int k = pattern.begin(rows.first + i), end = pattern.end(rows.first + i); k < end; ++k) {
-      visit(pattern.column(k) - i, i, k);
-    }
-  }
+/// Whether a row is the one above it, moved right by one column: in a stencil nearly all are.
+bool continues_row_above(row_pattern a, int row) {
+  const int length = a.length(row);
+  if (length != a.length(row - 1)) return false;
+  const int* const above = a.indices + a.begin(row - 1);
+  const int* const own = a.indices + a.begin(row);
+  int differences = 0;
+  for (int k = 0; k < length; ++k) differences |= (own[k] - 1) ^ above[k];
+  return differences == 0;
 }
 
 /// Calls visit(offset) once for each diagonal of a block. The markers start as zeros; since the
 /// blocks then come in ascending order, each one's stamp outranks all earlier ones.
 template <class Visit>
-void for_each_diagonal(const sparse_storage_record& a, int block, std::span<int> markers,
-                       Visit visit) {
-  for_each_entry(a, block, [&, cols = a.cols](int offset, int, int) {
-    int& marker = markers[slot_of(offset, cols)];
-    if (marker > block) return;
-    marker = block + 1;
-    visit(offset);
-  });
+void for_each_diagonal(const sparse_storage_record& a, int block, int* markers, Visit visit) {
+  const row_pattern pattern = a.pattern();
+  const int cols = a.cols;
+  const share rows = nth_block(block, height, a.rows);
+  for (int i = 0, row = rows.first; i < rows.count; ++i, ++row) {
+    if (i > 0 && continues_row_above(pattern, row)) continue;
+    for (int k = pattern.begin(row), end = pattern.end(row); k < end; ++k) {
+      const int offset = pattern.column(k) - i;
+      int& marker = markers[slot_of(offset, cols)];
+      if (marker > block) continue;
+      marker = block + 1;
+      visit(offset);
+    }
+  }
 }
 
 /// The cost of the blocks before each block.
@@ -93,8 +98,7 @@ share blocks_of(const sparse_dia_data& dia, int part) {
 }
 
 void list_offsets(const sparse_storage_record& a, const sparse_dia_data& dia, share blocks,
-                  std::span<int> markers) {
-  std::ranges::fill(markers, 0);
+                  int* markers) {
   for (int block = blocks.first; block < blocks.end(); ++block) {
     int* const first = dia.diag_offset.data() + dia.block_diag_start[block];
     int* next = first;
@@ -106,36 +110,41 @@ void list_offsets(const sparse_storage_record& a, const sparse_dia_data& dia, sh
 /// Entries that share a place add up. The markers here tell the diagonal of each offset.
 template <class T>
 void place_values(const sparse_storage_record& a, const T* source, const sparse_dia_data& dia,
-                  share blocks, std::span<int> markers, T* panels) {
+                  share blocks, int* markers, T* panels) {
+  const row_pattern pattern = a.pattern();
+  const int cols = a.cols;
   for (int block = blocks.first; block < blocks.end(); ++block) {
     const int first = dia.block_diag_start[block], end = dia.block_diag_start[block + 1];
     std::fill(panels + first * height, panels + end * height, T{0});
     for (int diagonal = first; diagonal < end; ++diagonal) {
-      markers[slot_of(dia.diag_offset[diagonal], a.cols)] = diagonal;
+      markers[slot_of(dia.diag_offset[diagonal], cols)] = diagonal;
     }
-    for_each_entry(a, block, [&, cols = a.cols](int offset, int row, int position) {
-      panels[markers[slot_of(offset, cols)] * height + row] += source[position];
-    });
+    const share rows = nth_block(block, height, a.rows);
+    for (int i = 0, row = rows.first; i < rows.count; ++i, ++row) {
+      for (int k = pattern.begin(row), row_end = pattern.end(row); k < row_end; ++k) {
+        panels[markers[slot_of(pattern.column(k) - i, cols)] * height + i] += source[k];
+      }
+    }
   }
 }
 
 /// All of the form but its values; false if their number leaves an int.
-bool find_diagonals(const sparse_storage_record& a, const part_markers& markers,
+bool find_diagonals(const sparse_storage_record& a, const part_slices<int>& markers, int parts,
                     sparse_dia_data& dia) {
   dia.num_blocks = blocks_for(a.rows, height);
   dia.tail_rows = a.rows % height;
   array<int>& starts = dia.block_diag_start;
   starts = array<int>::aligned(dia.num_blocks + 1, table_alignment);
   starts.fill(0);
-  run_each(markers.parts(), [&](int part) { count_diagonals(a, markers, part, starts.data()); });
+  run_each(parts, [&](int part) { count_diagonals(a, markers, part, parts, starts.data()); });
   std::partial_sum(starts.begin(), starts.end(), starts.begin());
   if (!fits_int(std::int64_t{starts.back()} * height)) return false;
 
   dia.partition = make_owned<sparse_dia_partition, table_alignment>();
   dia.diag_offset = array<int>::aligned(starts.back(), panel_alignment);
-  cut_into_parts(dia, markers.parts());
-  run_each(markers.parts(),
-           [&](int part) { list_offsets(a, dia, blocks_of(dia, part), markers.of(part)); });
+  cut_into_parts(dia, parts);
+  run_each(parts,
+           [&](int part) { list_offsets(a, dia, blocks_of(dia, part), markers.filled(part, 0)); });
   return true;
 }
 
@@ -144,12 +153,12 @@ int build_dia(sparse_storage_record& a, int operation) {
   if (a.rows < height || a.cols < height) return status::failed;
   auto dia = make_record<sparse_dia_data>();
   const int parts = std::min(zeb_serv_get_max_threads(), sparse_dia_partition::most_parts);
-  const part_markers markers(parts, 2 * std::size_t(a.cols), table_alignment);
-  if (!find_diagonals(a, markers, *dia)) return status::no_memory;
+  const part_slices<int> markers = diagonal_markers(a, parts, table_alignment);
+  if (!find_diagonals(a, markers, parts, *dia)) return status::no_memory;
 
   auto panels = array<T>::aligned(dia->diag_offset.size() * height, panel_alignment);
   run_each(parts, [&](int part) {
-    place_values(a, a.values_for<T>(operation), *dia, blocks_of(*dia, part), markers.of(part),
+    place_values(a, a.values_for<T>(operation), *dia, blocks_of(*dia, part), markers[part],
                  panels.data());
   });
   slots_for<T>(operation, dia->diag_values, dia->diag_values_conj).wanted = panels.release();
@@ -159,14 +168,17 @@ int build_dia(sparse_storage_record& a, int operation) {
 
 }  // namespace
 
-void count_diagonals(const sparse_storage_record& a, const part_markers& markers, int part,
-                     int* counts) {
-  const std::int64_t blocks = blocks_for(a.rows, height);
-  const int begin = part * blocks / markers.parts(), end = (part + 1) * blocks / markers.parts();
-  std::ranges::fill(markers.of(part), 0);
-  for (int block = begin; block < end; ++block) {
+part_slices<int> diagonal_markers(const sparse_storage_record& a, int parts, int alignment) {
+  return {parts, std::size_t(a.cols) + height, alignment};
+}
+
+void count_diagonals(const sparse_storage_record& a, const part_slices<int>& markers, int part,
+                     int parts, int* counts) {
+  const share blocks = even_share(part, parts, blocks_for(a.rows, height));
+  int* const own_markers = markers.filled(part, 0);
+  for (int block = blocks.first; block < blocks.end(); ++block) {
     int count = 0;
-    for_each_diagonal(a, block, markers.of(part), [&](int) { ++count; });
+    for_each_diagonal(a, block, own_markers, [&](int) { ++count; });
     counts[block + 1] = count;
   }
 }

@@ -21,11 +21,11 @@ std::int64_t sum_of(const array<int>& counts) {
 
 std::int64_t diagonals_of(const sparse_storage_record& a) {
   auto counts = record_array<int>(blocks_for(a.rows, core::dia_block_rows) + 1);
-  const part_markers markers(zeb_serv_get_max_threads(), std::size_t(a.rows) + a.cols,
-                             record_alignment);
+  const int parts = zeb_serv_get_max_threads();
+  const part_slices<int> markers = diagonal_markers(a, parts, record_alignment);
   counts[0] = 0;
-  run_region(markers.parts(),
-             [&](int part, int) { count_diagonals(a, markers, part, counts.data()); });
+  run_region(parts,
+             [&](int part, int) { count_diagonals(a, markers, part, parts, counts.data()); });
   return sum_of(counts);
 }
 

@@ -7,15 +7,10 @@
 #include <span>
 #include <utility>
 
+#include "sparse/parts.hpp"
 #include "zeb_core/sparse/products/operands.hpp"
 
 namespace zeb::sparse::products {
-
-/// Shares that differ by at most one row, the longer ones spread among the shorter.
-constexpr share even_share(int part, int parts, int rows) {
-  const auto bound = [=](std::int64_t t) { return static_cast<int>(t * rows / parts); };
-  return {bound(part), bound(part + 1) - bound(part)};
-}
 
 /// The rows of each part in a pass.
 class row_split {
@@ -50,27 +45,6 @@ class row_costs {
 
  private:
   array<std::int64_t> costs_;
-};
-
-/// One work array, of which each part of a pass has a slice.
-template <class T>
-class part_slices {
- public:
-  part_slices() = default;
-  part_slices(int parts, std::size_t length)
-      : length_(length), elements_(record_array<T>(parts * length)) {}
-
-  /// Null if there is no array.
-  T* operator[](int part) const { return elements_ ? elements_.data() + part * length_ : nullptr; }
-
-  T* filled(int part, T value) const {
-    std::fill_n((*this)[part], length_, value);
-    return (*this)[part];
-  }
-
- private:
-  std::size_t length_ = 0;
-  array<T> elements_;
 };
 
 /// One pointer more than rows, all 0.

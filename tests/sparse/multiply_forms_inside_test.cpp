@@ -219,6 +219,20 @@ TEST(forms, a_block_lists_its_diagonals_and_adds_entries_that_share_a_place) {
   EXPECT_EQ(a->dotmv_hints->executor, any_function(zeb::sparse::csr_dotmv_exec<double, source::a>));
 }
 
+TEST(forms, a_row_that_nearly_continues_the_one_above_brings_its_diagonals) {
+  sparse<double> model{10, 30};
+  for (int i = 0; i < model.rows; ++i) {
+    model.entries.push_back({i, i, 1});
+    model.entries.push_back({i, i + (i < 2 ? 4 : 5), 2});
+    if (i >= 5) model.entries.push_back({i, i + 9, 3});
+  }
+  const stored_matrix<double> a(model, {sparse_format::csr, 1});
+  optimize_products(a, op::plain, general, dia_calls);
+  const auto& dia = *a->own_record->opt_data->dia;
+  ASSERT_EQ(elements_of(dia.block_diag_start.data(), 3), (std::vector{0, 4, 7}));
+  EXPECT_EQ(elements_of(dia.diag_offset.data(), 7), (std::vector{0, 4, 5, 9, 8, 13, 17}));
+}
+
 TEST(forms, csr_steps_in_for_a_refused_conversion_only_on_an_unprepared_record) {
   const stored_matrix<double> a(integer_sparse<double>(7, 9));
   sparse_hint_record first, second;
