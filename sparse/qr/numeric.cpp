@@ -11,6 +11,7 @@
 #include "common/region.hpp"
 #include "sparse/qr/front.hpp"
 #include "zeb/serv.hpp"
+#include "zeb_core/split.hpp"
 
 namespace zeb::sparse::qr {
 namespace {
@@ -48,7 +49,7 @@ class numeric_phase {
 
   bool run() {
     std::fill_n(done(), c_.front_count, 0);
-    run_region(zeb_serv_get_max_threads(), [&](int, int) { work(); });
+    run_region(zeb_serv_get_max_threads(), [&](int, int workers) { work(workers); });
     return next_turn_ >= c_.front_count;
   }
 
@@ -56,7 +57,7 @@ class numeric_phase {
   int* done() const { return c_.scratch.data(); }
 
   /// A worker without buffers leaves the fronts to the others.
-  void work() {
+  void work(int workers) {
     const worker_buffer<T> work(c_.max_front_work), dense(c_.max_front_entries);
     const worker_buffer<int> keys(c_.max_front_rows), cursors(c_.front_count), map(c_.live_cols());
     if (!work || !dense || !keys || !cursors || !map) return;
@@ -68,9 +69,19 @@ class numeric_phase {
                                  .dense = dense,
                                  .work = work};
     const thread_override serial(1);
-    for (std::int64_t turn; (turn = next_turn_++) < c_.front_count;) {
-      worker.process(c_.front_in_turn(static_cast<int>(turn)));
+    for (share turns = claim(workers); !turns.empty(); turns = claim(workers)) {
+      for (int k = turns.first; k < turns.end(); ++k) worker.process(c_.front_in_turn(k));
     }
+  }
+
+  /// While the queue is long its fronts are tiny, and neighbours share cache lines. They are then
+  /// taken in runs; the large ones at the end are taken singly.
+  share claim(int workers) {
+    constexpr int longest_run = 64, runs_left_for_each = 64;
+    const std::int64_t left = c_.front_count - next_turn_.load(std::memory_order_relaxed);
+    const auto run = std::clamp<std::int64_t>(left / workers / runs_left_for_each, 1, longest_run);
+    const std::int64_t first = std::min<std::int64_t>(next_turn_.fetch_add(run), c_.front_count);
+    return {static_cast<int>(first), static_cast<int>(std::min(run, c_.front_count - first))};
   }
 
   const sparse_qr_context& c_;

@@ -116,7 +116,7 @@ void reflect_short(char side, int m, int n, const T* v, T tau, T* c, int ldc, T*
 }  // namespace
 
 template <class T>
-bool small_reflectors<T>::generate(int n, T& alpha, T* x, T& tau) {
+[[gnu::flatten]] bool small_reflectors<T>::generate(int n, T& alpha, T* x, T& tau) {
   using numbers = std::numeric_limits<T>;
   constexpr T least_safe_sum = numbers::min() / (numbers::epsilon() * numbers::epsilon());
   constexpr int longest_generated = 1024, bytes = 16;
