@@ -47,8 +47,9 @@ void scatter_rows(int n, int m, const T* rows, int ld, T* destination, int strid
 }  // namespace zeb::dft
 
 int zeb_dft_four_step_choice(int n, int element_bytes, int in_place, int* n1, int* mode) noexcept {
-  // MEASURED
-  constexpr std::int64_t fewest_bytes = 1 << 20;
+  // On 8 threads the steps win from 2^16 double numbers on. On one they take twice as long as a
+  // single line, and serve only to spare its two work arrays.
+  const std::int64_t fewest_bytes = zeb_serv_get_max_threads() > 2 ? 1 << 20 : 32 << 20;
   constexpr int shortest_stage = 32;
   if (std::int64_t{n} * element_bytes < fewest_bytes) return 0;
 

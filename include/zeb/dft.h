@@ -57,7 +57,8 @@ ZEB_DECLARE(int zeb_dft_set_forward_scale(zeb_dft_descriptor handle, double scal
 ZEB_DECLARE(int zeb_dft_set_backward_scale(zeb_dft_descriptor handle, double scale))
 ZEB_DECLARE(int zeb_dft_set_real_form(zeb_dft_descriptor handle, int form))
 
-/// Plans the transform. After a failure the descriptor can be committed again, or freed.
+/// Plans the transform for the thread count of the caller. After a failure the descriptor can be
+/// committed again, or freed.
 ZEB_DECLARE(int zeb_dft_commit_descriptor(zeb_dft_descriptor handle))
 
 /// After ZEB_DFT_NO_MEMORY the output is undefined.

@@ -113,6 +113,7 @@ TYPED_TEST(fourier, large_transforms_give_the_same_bits_on_any_number_of_threads
       const auto peak =
           matrix<T>(size, 1).fill([&](int i, int) { return T(i == wave ? size : 0); });
       const descriptor<real_t<T>> dft(ZEB_DFT_COMPLEX, lengths);
+      const thread_override planned_for(8);
       ASSERT_EQ(dft.commit(in_place), ZEB_DFT_SUCCESS);
       std::vector<matrix<T>> results;
       on_each_thread_count([&] {
