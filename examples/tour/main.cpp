@@ -1,5 +1,8 @@
+#include <oneapi/tbb/task_arena.h>
+
 #include <cstdio>
 #include <map>
+#include <utility>
 
 #include "examples/tour/tour.hpp"
 #include "zeb/serv.hpp"
@@ -25,11 +28,12 @@ double seconds_on(int threads, const demonstration& what) {
 stop::stop(const char* name, void (*visit)()) { stops().emplace(name, visit); }
 
 void show(const demonstration& what) {
-  const double one = seconds_on(1, what);
+  // Many loops leave their thread count to oneTBB, so the override alone would not hold them.
+  const double one = tbb::task_arena(1).execute([&] { return seconds_on(1, what); });
   const double all = seconds_on(zeb_serv_get_max_threads(), what);
   const double residual = what.residual();
   all_residuals_small = all_residuals_small && residual < 1e-10;
-  std::printf("%-52s %8.1f ms %8.1f ms %8.1f %10.1e\n", what.problem.c_str(), 1e3 * one, 1e3 * all,
+  std::printf("  %-52s %8.1f ms %8.1f ms %8.1f %10.1e\n", what.problem.c_str(), 1e3 * one, 1e3 * all,
               one / all, residual);
   std::fflush(stdout);
 }
@@ -45,8 +49,13 @@ matrix<double> product(char transa, const matrix<double>& a, char transb, const 
 }  // namespace zeb::tour
 
 int main() {
-  std::printf("\n%-52s %11s %3d threads %8s %10s\n", "", "1 thread", zeb_serv_get_max_threads(),
+  std::printf("\n  %-52s %11s %3d threads %8s %10s\n", "", "1 thread", zeb_serv_get_max_threads(),
               "speed-up", "residual");
-  for (const auto& [name, visit] : zeb::tour::stops()) visit();
+  std::string shown_domain;
+  for (const auto& [name, visit] : zeb::tour::stops()) {
+    const std::string domain = name.substr(0, name.find('/'));
+    if (domain != std::exchange(shown_domain, domain)) std::printf("%s\n", domain.c_str());
+    visit();
+  }
   return zeb::tour::all_residuals_small ? 0 : 1;
 }

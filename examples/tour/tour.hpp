@@ -26,7 +26,8 @@ struct demonstration {
 /// Runs the work on one thread and on all, and prints its line.
 void show(const demonstration& what);
 
-/// Registers a function that shows a family; lines appear in the order of these names.
+/// Registers a function that shows a family; lines appear in the order of these names, which
+/// begin with their domain and a slash.
 struct stop {
   stop(const char* name, void (*visit)());
 };
