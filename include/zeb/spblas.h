@@ -1,5 +1,6 @@
 /// The classic sparse BLAS: products and triangular solves with a sparse matrix A in one of six
-/// storage formats, and sums and products of two CSR matrices. No argument is checked.
+/// storage formats, and sums and products of two CSR matrices. No argument is checked, and
+/// no solve looks for a zero pivot.
 ///
 /// Every format has four routines that take a descriptor, with A m x k (m x m in a solve):
 ///

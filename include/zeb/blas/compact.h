@@ -7,7 +7,7 @@
 /// the size of the format's register in reals, and 1 for any other value of `format`.
 ///
 /// These routines run on the calling thread and take their arguments by value, except for the
-/// complex scalars.
+/// complex scalars. The product pays only for orders below about 8.
 #pragma once
 
 #include "zeb/types.h"

@@ -6,6 +6,7 @@
 ///
 /// A packed buffer needs the alignment of its elements and must stay at its address. Any number of
 /// threads may compute with it at once. If both operands are packed, their factors multiply.
+/// On this core the packed product is no faster than gemm.
 #pragma once
 
 #include "zeb/types.h"
