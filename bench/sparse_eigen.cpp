@@ -208,10 +208,10 @@ const family singular_values("sparse svd krylov", [] {
 });
 
 const family filter("sparse svd filter", [] {
-  csr_matrix<> tall = test::random_rows(8000, 2000, 10);
+  csr_matrix<> tall = test::random_rows(2000, 500, 10);
   const handle a = test::handle_of(tall);
-  eigen_call call("L", 40, tall.columns, ZEB_SPARSE_EV_CONTOUR);
-  measure({.problem = "d_svd 8000 x 2000, 40 largest, filter", .layer = call.svd(a)});
+  eigen_call call("L", 20, tall.columns, ZEB_SPARSE_EV_CONTOUR);
+  measure({.problem = "d_svd 2000 x 500, 20 largest, filter", .layer = call.svd(a)});
 });
 
 std::string shares_of(double whole) {
