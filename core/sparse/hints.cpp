@@ -91,7 +91,8 @@ int optimize(sparse_matrix_handle& a) {
     for (auto* hint = hints_of(a, list).get(); hint != nullptr; hint = hint->next.get()) {
       if (!hint->pending) continue;
       const int result = take_hint(a, list, *hint);
-      hint->pending = result == status::no_memory;
+      // The inspectors of the solves answer most refusals of memory with `failed`.
+      hint->pending = result == status::no_memory || result == status::failed;
       if (first_failure == status::ok) first_failure = result;
     }
   }

@@ -430,6 +430,9 @@ TEST(optimize_for_symgs, survives_each_refusal_and_a_step_asks_for_nothing) {
       EXPECT_EQ(layer::sparse_symgs(10, a, descr, 1.0, b.data(), x.data()), 0);
       EXPECT_TRUE(close(x, expected, 30));
       EXPECT_EQ(watch.requests - requests, status == 0 ? 0 : 1);
+
+      EXPECT_EQ(zeb_sparse_optimize_i4(a), 0);
+      EXPECT_NE(zeb::sparse::find_hint(*a, zeb::sparse::hint_list::symgs, 10, descr), nullptr);
     });
   }
 }

@@ -68,8 +68,8 @@ ZEB_DECLARE(ZEB_SPARSE_SET_MATRIX_HINT(zeb_sparse_set_sm_hint_i4))
 
 /// Prepares a CSR or BSR handle for the hints that were set since the last call; it does nothing
 /// for COO and CSC. A hint that cannot be served is no error, since every call also works
-/// unprepared. All hints are tried and the first failure is returned: INVALID for a solve whose
-/// diagonal is missing or singular, or NO_MEMORY, after which the next optimize tries again.
+/// unprepared. All hints are tried and the first failure is returned: INVALID for a missing or
+/// singular diagonal; NO_MEMORY or FAILED for want of memory, and the next optimize tries again.
 ZEB_DECLARE(int zeb_sparse_optimize_i4(sparse_matrix_handle* a))
 
 /// The inspector of trsm on BSR: prepares the diagonal blocks of op(A), and for a conjugating

@@ -6,9 +6,8 @@
 ///           block depends on a later level, so the threads form a pipeline
 ///   chunk   `chunk` consecutive rows of a block, or the fewer that end it. Chunks are numbered
 ///           level by level; what only backward sweeps read is kept by the reverse number
-///   slice   one kind of entries of a chunk, in columns of `chunk` cells: cell t of a column
-///   belongs
-///           to row t. A cell without an entry holds column 0 and value 0
+///   slice   one kind of entries of a chunk, in columns of `chunk` cells. Cell t of a column
+///           belongs to row t; a cell without an entry holds column 0 and value 0
 ///
 /// An entry is "in-chunk" if its column is a row of its own chunk, and else "external".
 #pragma once
