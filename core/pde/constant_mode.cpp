@@ -1,5 +1,5 @@
-/// With its rows weighted, the line is a chain of cells in which nothing is lost: what flows from
-/// cell j to the next is conductance(j) (u[j] - u[j + 1]), and is the sum of the sources up to j.
+/// With its rows weighted, the line is a chain of cells: conductance(j) (u[j] - u[j + 1]) flows
+/// from cell j to the next, size(j) f[j] flows in from outside, and size(j) q u[j] leaks away.
 
 #include "core/pde/constant_mode.hpp"
 
@@ -55,36 +55,58 @@ class chain {
   bool is_ring_;
 };
 
+/// Two solutions at one cell, with cell 0 held at 0: for the given f, and for an f of 1.
+struct grounded {
+  double for_f = 0, for_one = 0;
+  /// While it is eliminated: the share of the next cell's values that is still to be added.
+  double of_next = 0;
+};
+
+/// One for each point of the line. A pivot is built up from what leaks out of the cells so far, so
+/// that nothing is subtracted and no q is too small to count.
+array<grounded> solve_grounded(const chain& cells, double q, std::span<const double> f) {
+  array<grounded> u(f.size(), grounded{});
+  double leak = cells.conductance(0);
+  for (int j = 1; j < cells.cells(); ++j) {
+    const double back = cells.conductance(j - 1);
+    const double onward = j < cells.links() ? cells.conductance(j) : 0;
+    leak += q * cells.size(j);
+    const double pivot = leak + onward;
+    u[j] = {.for_f = (cells.size(j) * f[j] + back * u[j - 1].for_f) / pivot,
+            .for_one = (cells.size(j) + back * u[j - 1].for_one) / pivot,
+            .of_next = onward / pivot};
+    leak *= u[j].of_next;
+  }
+  for (int j = cells.links() - 1; j > 0; --j) {
+    u[j].for_f += u[j].of_next * u[j + 1].for_f;
+    u[j].for_one += u[j].of_next * u[j + 1].for_one;
+  }
+  return u;
+}
+
+/// The constant to take from f so that cell 0, though held at 0, is in balance too.
+double excess_of(const chain& cells, double first_f, std::span<const grounded> u) {
+  const double first_link = cells.conductance(0);
+  const double last_link = cells.is_ring() ? cells.conductance(cells.links() - 1) : 0;
+  const grounded &after = u[1], &before = u[cells.links() - 1];
+  return (cells.size(0) * first_f + first_link * after.for_f + last_link * before.for_f) /
+         (cells.size(0) + first_link * after.for_one + last_link * before.for_one);
+}
+
 }  // namespace
 
 double solve_constant_mode(const layout& shape, std::span<double> line) {
   const chain cells(shape);
   for (int j = 0; j < cells.cells(); ++j) line[j] /= cells.right_hand_side_of_one(j);
-  const double excess = cells.mean_of(line);
+  const array<grounded> u = solve_grounded(cells, shape.q, line);
+  const double excess = excess_of(cells, line[0], u);
+  for (int j = 0; j <= cells.links(); ++j) line[j] = u[j].for_f - excess * u[j].for_one;
 
-  double flow = 0, u = 0, resistance = 0;
-  for (int j = 0; j < cells.links(); ++j) {
-    flow += cells.size(j) * (line[j] - excess);
-    line[j] = u;
-    u -= flow / cells.conductance(j);
-    resistance += 1 / cells.conductance(j);
-  }
-  line.back() = u;
-
-  if (cells.is_ring()) {
-    // A flow around the whole ring closes the gap between its ends.
-    double passed = 0;
-    for (int j = 1; j < cells.links(); ++j) {
-      passed += 1 / cells.conductance(j - 1);
-      line[j] -= u * passed / resistance;
-    }
-    line.back() = line.front();
-  }
-
-  const double mean = cells.mean_of(line);
-  for (double& value : line) value -= mean;
+  // A constant in u makes up for the excess, unless q is 0.
+  const double level = shape.q > 0 ? excess / shape.q : -cells.mean_of(line);
+  for (double& value : line) value += level;
   // Each forward transform has doubled the constant.
-  return std::ldexp(excess, -static_cast<int>(shape.transformed_axes().size()));
+  return shape.q > 0 ? 0 : std::ldexp(excess, -static_cast<int>(shape.transformed_axes().size()));
 }
 
 }  // namespace zeb::pde

@@ -163,7 +163,7 @@ plan<T>::plan(const zeb_pdepl_problem& problem)
             .nx = shape.axes[x_axis].n,
             .ny = shape.axes[y_axis].n,
             .nz = shape.axes[z_axis].n,
-            .mode0_flag = shape.is_singular()},
+            .mode0_flag = shape.sets_constant_mode_apart()},
       real_params(entry::shift + 1, T{0}) {
   for (const axis along : shape.transformed_axes()) {
     set_up_transform(along, along == shape.transformed_axes().front());

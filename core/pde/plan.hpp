@@ -52,9 +52,9 @@ struct layout {
   /// The factor that the line solves want on their right-hand sides.
   double row_scale() const { return is_uniform ? std::pow(axes[solved_axis()].spacing(), 2) : 1; }
 
-  /// Whether constants solve the problem without data.
-  bool is_singular() const {
-    return q == 0 && std::all_of(axes, axes + dimensions(), [](const axis_layout& own) {
+  /// Whether the line of the constant mode is solved apart from the others.
+  bool sets_constant_mode_apart() const {
+    return q >= 0 && std::all_of(axes, axes + dimensions(), [](const axis_layout& own) {
              return own.pair == nn || own.pair == pp;
            });
   }

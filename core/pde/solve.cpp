@@ -84,15 +84,16 @@ struct sweeps {
   }
 
   /// The line of the constant mode is taken out, solved apart and put back.
-  int solve_singular_lines(T& defect) const {
+  int solve_lines_and_constant_mode(T& defect) const {
     const grid_line<T> u = line_of<T>(block, shape.solved_axis(), 0);
-    const auto line = array<double>::if_granted(u.n + 1);
-    if (!line) return ZEB_PDEPL_NO_MEMORY;
-    for (int j = 0; j <= u.n; ++j) line[j] = std::exchange(u[j], T{0});
-    defect = solve_constant_mode(shape, line);
-    const int status = solve_lines();
-    for (int j = 0; j <= u.n; ++j) u[j] = line[j];
-    return status;
+    return unless_refused(ZEB_PDEPL_NO_MEMORY, [&] {
+      const array<double> line(u.n + 1);
+      for (int j = 0; j <= u.n; ++j) line[j] = std::exchange(u[j], T{0});
+      defect = solve_constant_mode(shape, line);
+      const int status = solve_lines();
+      for (int j = 0; j <= u.n; ++j) u[j] = line[j];
+      return status;
+    });
   }
 };
 
@@ -110,7 +111,8 @@ int solve(zeb_pdepl_plan tables, T* grid, const T* const* faces, T* defect) {
   form_right_hand_side(shape, block, faces);
   if (!sweep.forward()) return ZEB_PDEPL_NO_MEMORY;
   T excess = 0;
-  const int status = shape.is_singular() ? sweep.solve_singular_lines(excess) : sweep.solve_lines();
+  const int status = shape.sets_constant_mode_apart() ? sweep.solve_lines_and_constant_mode(excess)
+                                                      : sweep.solve_lines();
   if (status != ZEB_PDEPL_SUCCESS) return status;
   if (!sweep.backward()) return ZEB_PDEPL_NO_MEMORY;
   complete_solution(shape, block, faces);

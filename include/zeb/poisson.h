@@ -14,7 +14,8 @@
 /// count of the caller; an arena limits them. The result is the same on any number of threads.
 ///
 /// A negative q is solved without pivoting. Single precision loses accuracy like n^2: the smoothest
-/// mode is off by about 1e-4 at n = 128, 6e-3 at 1024 and 8e-2 at 4096.
+/// mode is off by about 1e-4 at n = 128, 6e-3 at 1024 and 8e-2 at 4096. If the last axis has no
+/// Dirichlet end, n is the longest side divided by the spacing of that axis.
 #pragma once
 
 #include "zeb/poisson/sweeps.h"
@@ -30,7 +31,7 @@ enum {
   /// Points anywhere but on the x axis of a box in single precision; a Neumann end on the sphere.
   ZEB_PDEPL_NOT_SUPPORTED = 2,
   ZEB_PDEPL_NO_MEMORY = 3,
-  /// A line's system is singular, as it can be for a negative q.
+  /// A line's system is singular, as it can be for a negative q, or by rounding for a large n.
   ZEB_PDEPL_ZERO_PIVOT = 4
 };
 

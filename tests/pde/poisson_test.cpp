@@ -111,6 +111,25 @@ TYPED_TEST(poisson, inverts_it_on_the_sphere_a_band_and_a_patch) {
   }
 }
 
+TYPED_TEST(poisson, a_q_too_small_for_the_diagonal_still_decides_the_mean) {
+  using T = TypeParam;
+  const T q = epsilon<T>;
+  std::vector problems{rectangle(q, nn, nn), rectangle(q, pp, pp), box(q, pp, nn, nn),
+                       box(q, nn, pp, pp), sphere(q)};
+  if (std::is_same_v<T, float>) {
+    for (const int pair : {nn, pp}) problems.push_back(nonuniform_box(q, pair, nn, pp));
+  }
+  for (const zeb_pdepl_problem& problem : problems) {
+    SCOPED_TRACE(&problem - problems.data());
+    const int size = poisson_grid(problem).size();
+    matrix<T> u(size, 1, 3 * q, 0);
+    T defect = NAN;
+    ASSERT_EQ(poisson_plan<T>(problem).solve(u.data(), nullptr, &defect), ZEB_PDEPL_SUCCESS);
+    EXPECT_TRUE(close(u, matrix<T>(size, 1, 3, 0), 10));
+    EXPECT_EQ(defect, 0);
+  }
+}
+
 /// The largest error against the smooth u for which f is given.
 template <class Function>
 double error_of(const zeb_pdepl_problem& problem, Function u, Function f) {
