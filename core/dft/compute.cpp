@@ -113,28 +113,19 @@ int packed_transform(node& head, const void* input, void* output) {
   });
 }
 
-// The transforms by the letters of their names.
+/// The transforms by the letters of their names.
 template <direction way>
-constexpr auto transform_s = packed_transform<float, way>;
-template <direction way>
-constexpr auto transform_d = packed_transform<double, way>;
-template <direction way>
-constexpr auto transform_c = complex_transform<float, way>;
-template <direction way>
-constexpr auto transform_z = complex_transform<double, way>;
-template <direction way>
-constexpr auto transform_sc = half_spectrum_transform<float, way>;
-template <direction way>
-constexpr auto transform_cs = half_spectrum_transform<float, way>;
-template <direction way>
-constexpr auto transform_dz = half_spectrum_transform<double, way>;
-template <direction way>
-constexpr auto transform_zd = half_spectrum_transform<double, way>;
+struct named {
+  static constexpr auto s = packed_transform<float, way>, d = packed_transform<double, way>;
+  static constexpr auto c = complex_transform<float, way>, z = complex_transform<double, way>;
+  static constexpr auto sc = half_spectrum_transform<float, way>, cs = sc;
+  static constexpr auto dz = half_spectrum_transform<double, way>, zd = dz;
+};
 
 }  // namespace
 }  // namespace zeb::dft
 
-#define ZEB_TRANSFORM(direction, letters) zeb::dft::transform_##letters<zeb::dft::direction>
+#define ZEB_TRANSFORM(direction, letters) zeb::dft::named<zeb::dft::direction>::letters
 
 #define ZEB_EXPORT_OUT_OF_PLACE(direction, letters)                                              \
   int zeb_dft_x##letters##direction##_out(zeb::dft::node* head, const void* input, void* output, \
