@@ -46,11 +46,8 @@ transposition system_of(const stored_factor<T>& factor, const int* trans) {
 template <class T>
 class threaded_steps {
  public:
-  threaded_steps(solve_kind kind, vectors<T> columns, vectors<T> work)
-      : kind_(kind),
-        conjugates_in_place_(kind.conjugated && !kind.is_lu()),
-        x(columns),
-        work_(work) {
+  threaded_steps(solve_kind kind, vectors<T> x, vectors<T> work)
+      : kind_(kind), conjugates_in_place_(kind.conjugated && !kind.is_lu()), x_(x), work_(work) {
     if (conjugates_in_place_) kind_.conjugated = false;
   }
 
@@ -67,10 +64,10 @@ class threaded_steps {
     s.height = kind_.is_bunch_kaufman() ? 1 : 0;
     s.l = diagonal_record + offset{s.first_row} * (s.height + 1);
     if (!kind_.is_bunch_kaufman()) {
-      return divide_by_diagonal(s, x, conjugates_in_place_ && !kind_.hermitian);
+      return divide_by_diagonal(s, x_, conjugates_in_place_ && !kind_.hermitian);
     }
     conjugate_if_due(s.l, 2 * s.width - 1, 1);
-    run_bunch_kaufman(bkl_scal<T>, kind_.hermitian, s, x);
+    run_bunch_kaufman(bkl_scal<T>, kind_.hermitian, s, x_);
     conjugate_if_due(s.l, 2 * s.width - 1, 1);
   }
 
@@ -82,7 +79,7 @@ class threaded_steps {
   }
 
  private:
-  vectors<T> own_rows(const supernode_view<T>& s) const { return x.from_row(s.first_row); }
+  vectors<T> own_rows(const supernode_view<T>& s) const { return x_.from_row(s.first_row); }
 
   void conjugate_if_due(T* values, int rows, int columns) const {
     if (conjugates_in_place_) conjugate_in_place(rows, columns, values, rows);
@@ -90,13 +87,13 @@ class threaded_steps {
 
   void solve_triangle(triangle shape, const supernode_view<T>& s) const {
     const char trans = !shape.transposed ? 'N' : shape.conjugated ? 'C' : 'T';
-    layer::trsm('L', shape.upper ? 'U' : 'L', trans, shape.unit ? 'U' : 'N', s.width, x.count, T{1},
-                s.l, s.height, own_rows(s).data, x.ld);
+    layer::trsm('L', shape.upper ? 'U' : 'L', trans, shape.unit ? 'U' : 'N', s.width, x_.count,
+                T{1}, s.l, s.height, own_rows(s).data, x_.ld);
   }
 
   void solve_block_forward(const supernode_view<T>& s) const {
     if (kind_.is_bunch_kaufman()) {
-      run_bunch_kaufman(bklfw_noscal<T>, kind_.hermitian, s, x);
+      run_bunch_kaufman(bklfw_noscal<T>, kind_.hermitian, s, x_);
       return;
     }
     if (const int* const pivots = kind_.transposed ? s.column_pivots : s.pivots) {
@@ -106,13 +103,13 @@ class threaded_steps {
       solve_triangle(kind_.forward_triangle(), s);
     } else if (kind_.form == factor_form::cholesky) {
       const real_t<T> reciprocal = std::real(quotient(T{1}, s.diagonal(0)));
-      for (int j = 0; j < x.count; ++j) *own_rows(s).column(j) *= reciprocal;
+      for (int j = 0; j < x_.count; ++j) *own_rows(s).column(j) *= reciprocal;
     }
   }
 
   void solve_block_backward(const supernode_view<T>& s) const {
     if (kind_.is_bunch_kaufman()) {
-      run_bunch_kaufman(bklbw<T>, kind_.hermitian, s, x);
+      run_bunch_kaufman(bklbw<T>, kind_.hermitian, s, x_);
       return;
     }
     const triangle shape = kind_.backward_triangle();
@@ -128,19 +125,19 @@ class threaded_steps {
     const dense_block<T> block = forward_block(kind_, s);
     const T* const own = own_rows(s).data;
     if (block.conjugated) {
-      layer::gemm('T', 'C', x.count, block.rows, s.width, T{-1}, own, x.ld, block.a, block.ld, T{0},
-                  work_.data, std::max(x.count, 1));
-      add_and_clear_work(s, x.count, 1);
+      layer::gemm('T', 'C', x_.count, block.rows, s.width, T{-1}, own, x_.ld, block.a, block.ld,
+                  T{0}, work_.data, std::max(x_.count, 1));
+      add_and_clear_work(s, x_.count, 1);
     } else {
-      layer::gemm('N', 'N', block.rows, x.count, s.width, T{-1}, block.a, block.ld, own, x.ld, T{0},
-                  work_.data, work_.ld);
+      layer::gemm('N', 'N', block.rows, x_.count, s.width, T{-1}, block.a, block.ld, own, x_.ld,
+                  T{0}, work_.data, work_.ld);
       add_and_clear_work(s, 1, work_.ld);
     }
   }
 
   void add_and_clear_work(const supernode_view<T>& s, offset row_step, offset column_step) const {
-    for (int j = 0; j < x.count; ++j) {
-      T* const column = x.column(j);
+    for (int j = 0; j < x_.count; ++j) {
+      T* const column = x_.column(j);
       T* const product = work_.data + j * column_step;
       for_each_row_below({}, s, [&](int i, int row) {
         column[row] += std::exchange(product[i * row_step], T{0});
@@ -149,17 +146,17 @@ class threaded_steps {
   }
 
   void fold_rows_below(const supernode_view<T>& s) const {
-    for (int j = 0; j < x.count; ++j) {
-      for_each_row_below({}, s, [&](int i, int row) { work_.column(j)[i] = x.column(j)[row]; });
+    for (int j = 0; j < x_.count; ++j) {
+      for_each_row_below({}, s, [&](int i, int row) { work_.column(j)[i] = x_.column(j)[row]; });
     }
     const dense_block<T> block = backward_block(kind_, s);
-    layer::gemm(block.conjugated ? 'C' : 'T', 'N', s.width, x.count, block.rows, T{-1}, block.a,
-                block.ld, work_.data, work_.ld, T{1}, own_rows(s).data, x.ld);
+    layer::gemm(block.conjugated ? 'C' : 'T', 'N', s.width, x_.count, block.rows, T{-1}, block.a,
+                block.ld, work_.data, work_.ld, T{1}, own_rows(s).data, x_.ld);
   }
 
   solve_kind kind_;
   bool conjugates_in_place_;
-  vectors<T> x, work_;
+  vectors<T> x_, work_;
 };
 
 template <class T>

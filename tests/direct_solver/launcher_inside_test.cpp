@@ -5,6 +5,7 @@
 #include "tests/direct_solver/hand_factor.hpp"
 #include "tests/support/application.hpp"
 #include "tests/support/core_watch.hpp"
+#include "tests/support/dirty_memory.hpp"
 
 namespace zeb::test {
 namespace {
@@ -25,9 +26,10 @@ int launch(hand_factor<T>& f, matrix<T>& x, int trans, int mode, int parts, int 
                                threads, parts, f.ddist.data());
 }
 
-/// The second column finds the first one's sums in the scratch.
+/// The first column finds NaN in the scratch, and the second the first one's sums.
 template <class T>
 void expect_solved(hand_factor<T>& f, int trans, int parts, std::vector<int> modes = {0}) {
+  const dirty_memory dirty;
   matrix<T> x = f.times(trans, f.solution(2));
   for (const int mode : modes) EXPECT_EQ(launch(f, x, trans, mode, parts), 0);
   EXPECT_TRUE(same(x, f.solution(2)));

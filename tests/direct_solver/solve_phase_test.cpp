@@ -3,6 +3,7 @@
 
 #include "tests/direct_solver/solver.hpp"
 #include "tests/support/core_watch.hpp"
+#include "tests/support/dirty_memory.hpp"
 #include "tests/support/test.hpp"
 
 namespace zeb::test {
@@ -70,6 +71,7 @@ ZEB_TYPED_SUITE(solve_phase, all_types);
 
 TYPED_TEST(solve_phase, every_route_solves_every_system_whole_and_in_the_same_steps) {
   using T = TypeParam;
+  const dirty_memory dirty;
   const thread_override count(4);
   for (const int type : matrix_types<T>()) {
     const csr_matrix<T> a = unbalanced<T>(type, plate, 3, plate.nx * plate.ny);
@@ -136,6 +138,18 @@ TYPED_TEST(solve_phase, the_panel_store_has_the_same_steps_and_partial_solves) {
       }
     }
   }
+}
+
+// Most runs of panels end inside a leaf, with nearly all rows still beyond them.
+TEST(solve_phase, a_solve_from_disk_keeps_partial_sums_only_for_the_separators) {
+  const thread_override count(8);
+  const csr_matrix<double> a = matrix_of_type<double>(2, grid{90, 90});
+  solver<double> s(2, a, {{ZEB_KIV_OUT_OF_CORE, ZEB_KIV_PANEL_RANGES}, {ZEB_KIV_MEMORY_KIB, 400}});
+  ASSERT_EQ(s.run(12), 0);
+  constexpr int nrhs = 16;
+  const dirty_memory memory;
+  EXPECT_LT(s.error_of(33, a, nrhs), 1e-15);
+  EXPECT_LE(memory.largest_request(), sizeof(double) * a.rows * nrhs);
 }
 
 TYPED_TEST(solve_phase, solves_and_refines_in_blocks) {
@@ -382,6 +396,20 @@ TYPED_TEST(solve_phase, cgs_solves_changed_values_with_the_old_factor) {
     EXPECT_LT(backward_error(near, x, b, 2), std::pow(10.0, -digits));
     s.a.a[0] = not_a_number<T>;
     EXPECT_EQ(s.run(33, b, x), ZEB_KIV_INACCURATE);
+  }
+}
+
+// The first iteration leaves a residual of a few roundings, which in so small a system can be
+// orthogonal to the shadow.
+TYPED_TEST(solve_phase, cgs_succeeds_when_the_values_have_not_changed) {
+  using T = TypeParam;
+  for (const int type : matrix_types<T>()) {
+    const csr_matrix<T> a = matrix_of_type<T>(type, grid{2});
+    solver<T> s(type, a, {{ZEB_KIV_CGS_DIGITS, 5}});
+    matrix<T> b(2, 1024, T{0}, 0), x = b;
+    b.fill([](int i, int j) { return number<T>(i == 0 ? j % 32 : j / 32); });
+    EXPECT_EQ(s.run(13, b, x), 0) << type;
+    EXPECT_LT(backward_error(a, x, b), 20 * epsilon<T>);
   }
 }
 

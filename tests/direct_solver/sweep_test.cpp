@@ -3,6 +3,7 @@
 
 #include "tests/direct_solver/hand_factor.hpp"
 #include "tests/support/core_watch.hpp"
+#include "tests/support/dirty_memory.hpp"
 #include "zeb_core/direct_solver/factor_kernels.hpp"
 #include "zeb_core/direct_solver/solve_drivers.hpp"
 #include "zeb_core/direct_solver/solve_kernels.hpp"
@@ -75,6 +76,7 @@ TYPED_TEST(context_drivers, solve_every_system_whole_in_steps_and_round_a_comple
 // Large enough for the sweeps to go parallel, with ranges that end inside a leaf and inside an
 // inner node.
 TYPED_TEST(context_drivers, sweep_level_by_level) {
+  const dirty_memory dirty;
   for (factor_plan plan : context_plans<TypeParam>()) {
     plan.parts = plan.storage == block_storage::point ? 8 : 4;
     plan.supernodes_in_a_node = 104 / plan.parts;
@@ -153,6 +155,21 @@ TEST(context_drivers, read_the_panels_of_the_diagonal_step_from_disk) {
       EXPECT_EQ(drive(f, x, trans, 332), 0);
       EXPECT_TRUE(same(x, expected));
     }
+  }
+}
+
+TEST(context_drivers, divide_by_a_pivot_whose_square_overflows) {
+  using T = zeb_complex_float;
+  constexpr T penalty{1e20f, 1e20f};
+  hand_factor<T> f({6});
+  for (int number = 1; number <= f.nsuper; ++number) {
+    const supernode_view<T> s = f.view().supernode(number);
+    for (int j = 0; j < s.width; ++j) s.diagonal(j) = penalty;
+  }
+  for (const int columns : {1, 2}) {
+    matrix<T> x(f.nrows, columns, penalty, 0);
+    EXPECT_EQ(drive(f, x, 0, 332), 0);
+    EXPECT_TRUE(same(x, matrix<T>(f.nrows, columns, T{1})));
   }
 }
 

@@ -9,6 +9,7 @@
 #include "tests/direct_solver/solver.hpp"
 #include "tests/support/call_log.hpp"
 #include "tests/support/core_watch.hpp"
+#include "tests/support/dirty_memory.hpp"
 #include "zeb_core/blas.hpp"
 #include "zeb_core/direct_solver/names.hpp"
 
@@ -133,6 +134,7 @@ class dispatched : public hand_factor<T> {
 ZEB_TYPED_SUITE(threaded_solve, all_types);
 
 TYPED_TEST(threaded_solve, solves_every_kind_whole_in_steps_and_split) {
+  const dirty_memory dirty;
   for (factor_plan plan : factor_plans<TypeParam>()) {
     for (const int supernodes : {2, 1}) {
       // The second factor is dense.

@@ -1,7 +1,10 @@
 #include "tests/support/core_watch.hpp"
 
+#include <algorithm>
+#include <cstring>
 #include <mutex>
 
+#include "tests/support/dirty_memory.hpp"
 #include "zeb/serv.h"
 #include "zeb_core/serv.hpp"
 
@@ -10,11 +13,21 @@ namespace {
 std::atomic<zeb::test::core_watch*> watch = nullptr;
 std::mutex records_mutex;
 
+std::atomic<bool> is_dirty = false;
+size_t largest_dirty_block = 0;
+
+void soil(void* block, size_t bytes) {
+  std::memset(block, 0xff, bytes);
+  const std::scoped_lock lock(records_mutex);
+  largest_dirty_block = std::max(largest_dirty_block, bytes);
+}
+
 void* watched_request(decltype(&zeb_serv_allocate) allocate, size_t bytes, int alignment) {
   zeb::test::core_watch* const current = watch;
   if (current != nullptr && !current->grants()) return nullptr;
   void* const block = allocate(bytes, alignment);
   if (current != nullptr && block != nullptr) ++current->blocks_held;
+  if (is_dirty && block != nullptr) soil(block, bytes);
   return block;
 }
 
@@ -37,6 +50,15 @@ zeb::test::core_watch::~core_watch() {
   watch = nullptr;
   EXPECT_EQ(blocks_held, 0) << "blocks were not freed";
 }
+
+zeb::test::dirty_memory::dirty_memory() {
+  largest_dirty_block = 0;
+  is_dirty = true;
+}
+
+zeb::test::dirty_memory::~dirty_memory() { is_dirty = false; }
+
+size_t zeb::test::dirty_memory::largest_request() const { return largest_dirty_block; }
 
 void* zeb_serv_allocate(size_t bytes, int alignment) noexcept {
   return watched_request(ZEB_CORES_OWN(zeb_serv_allocate), bytes, alignment);

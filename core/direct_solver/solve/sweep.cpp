@@ -59,8 +59,12 @@ class level_runner {
     return values * columns_ >= least_parallel_work && (spans_nodes || groups_at(levels() - 1) > 1);
   }
 
-  /// The first supernode to which a node can have products to hand on.
-  int first_foreign() const { return std::min(first_inner(), range_.last + 1); }
+  /// The first supernode whose rows get their products through partial sums. Those of a leaf have
+  /// only one writer, so it updates them in x even beyond the range, unless it must keep to that.
+  int first_summed(bool keeps_to_range) const {
+    const int first_shared = std::max(first_inner(), range_.first);
+    return keeps_to_range ? std::min(first_shared, range_.last + 1) : first_shared;
+  }
 
   /// Calls body(task, thread) for the tasks of a level.
   template <class Body>
@@ -125,7 +129,8 @@ bool forward_by_levels(const sweep<T>& job, const rows_beyond<T>& beyond) {
 
   const factor_layout& layout = job.factor.layout;
   const int parts = job.structure.parts;
-  const int origin = layout.first_row_of(layout.super_start[runner.first_foreign() - 1]);
+  const int first_summed = runner.first_summed(beyond.sums.data != job.x.data);
+  const int origin = layout.first_row_of(layout.super_start[first_summed - 1]);
   const int rows = job.structure.nrows - origin;
   const auto blocks = array<T>::if_granted(elements(rows, job.x.count) * parts);
   if (!blocks) return false;
@@ -135,7 +140,8 @@ bool forward_by_levels(const sweep<T>& job, const rows_beyond<T>& beyond) {
     runner.run(level, [&](const sweep_task& task, int thread) {
       const vectors<T> x = job.x.columns(task.columns);
       const share own = rows_of(layout, task.node);
-      const rows_beyond<T> above = sums.beyond(task.leaves.first, own.end(), task.columns);
+      const rows_beyond<T> above =
+          sums.beyond(task.leaves.first, std::max(own.end(), origin), task.columns);
       if (level == 0) {
         std::fill_n(above.sums.data, elements(rows, x.count), T{0});
       } else if (!own.empty()) {
@@ -145,7 +151,7 @@ bool forward_by_levels(const sweep<T>& job, const rows_beyond<T>& beyond) {
     });
   }
 
-  const int first = std::max(beyond.first_row, beyond.origin);
+  const int first = std::max({beyond.first_row, beyond.origin, origin});
   const share received{first, job.structure.nrows - first};
   sums.collect({0, parts}, received, beyond.sums.from_row(received.first - beyond.origin));
   return true;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cmath>
+#include <limits>
 
 #include "zeb_core/direct_solver/codes.hpp"
 #include "zeb_core/direct_solver/solve_drivers.hpp"
@@ -95,7 +96,7 @@ class cgs_iteration {
       if (ratio < problem_.tolerance) return outcome::converged;
 
       if (!apply_operator(v_)) return outcome::solve_failed;
-      for (offset i = 0; i < block_; ++i) r_[i] -= v_[i];
+      update_residuals();
       if (ratio < best) best = ratio;
       *problem_.error = limit_passed(ratio, best);
       if (*problem_.error != 0) return outcome::gave_up;
@@ -119,6 +120,19 @@ class cgs_iteration {
           initial_sizes_ + problem_.nrhs * reals_in<T>, 1);
     solve_(v_, y_);
     return control_[control_entry::status] == 0;
+  }
+
+  /// A residual that is nothing but the rounding of its first value is dropped, which finishes its
+  /// column: products with such noise can be exactly zero, and would end a solved system as a
+  /// breakdown.
+  void update_residuals() {
+    constexpr R noise = 8 * std::numeric_limits<R>::epsilon();
+    for (offset i = 0; i < block_; ++i) r_[i] -= v_[i];
+    for (int j = 0; j < problem_.nrhs; ++j) {
+      if (size_of(r_, j) / initial_sizes_[j] < noise * noise) {
+        clear_values(offset{problem_.n}, at(r_, problem_.n, 0, j));
+      }
+    }
   }
 
   R size_of(const T* block, int column) const {
