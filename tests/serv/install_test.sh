@@ -40,7 +40,7 @@ by_pkg_config() {
 expect "$product" by_pkg_config "$multiply"
 expect "$transpose" by_pkg_config "$examples/sparse_transpose.c"
 expect $'0.000967\n0.003869\n0.008701' by_pkg_config "$examples/eigenvalues.c"
-expect "1 2 3" by_pkg_config "$examples/solve.c"
+expect $'1 2 3\n2 4 2' by_pkg_config "$examples/solve.c"
 expect "1 2" by_pkg_config "$examples/least_squares.c"
 expect "99 2500" by_pkg_config "$examples/conjugate_gradients.c"
 expect "0.75 1" by_pkg_config "$examples/poisson.c"
