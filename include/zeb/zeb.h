@@ -5,6 +5,7 @@
 #include "zeb/dft.h"
 #include "zeb/direct_solver.h"
 #include "zeb/direct_solver/factorization.h"
+#include "zeb/direct_solver/fused.h"
 #include "zeb/direct_solver/graph.h"
 #include "zeb/direct_solver/ordering.h"
 #include "zeb/direct_solver/out_of_core_solve.h"

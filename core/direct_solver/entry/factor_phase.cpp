@@ -128,6 +128,8 @@ int run_route(solver_call<T>& call, pivot_counts& counts) {
       return factor_by_panel_store(call, counts);
     case factor_route::context:
       return between_reports([&] { return factor_by_context(call, counts); });
+    case factor_route::fused:
+      return between_reports([&] { return factor_by_fused(call, counts); });
     default:
       return ZEB_KIV_BAD_SETTINGS;
   }
@@ -151,7 +153,8 @@ int factor_phase(solver_call<T>& call) {
   if (const int error = examine_values(call); error != 0) return error;
   if (call.tries_diagonal && factor_diagonal_matrix(call)) return 0;
   // What the diagonal route may have left there is too short for panels.
-  if (state.is_diagonal) call.factor().factor_values.reset();
+  const bool keeps_factor = state.params[ZEB_KIV_CHANGED_ROWS] == 1;
+  if (state.is_diagonal && !keeps_factor) call.factor().factor_values.reset();
 
   pivot_counts counts;
   const int error = run_route(call, counts);

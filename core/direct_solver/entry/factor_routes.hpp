@@ -22,6 +22,10 @@ int factor_by_context(solver_call<T>& call, pivot_counts& counts);
 template <class T>
 int factor_by_panel_store(solver_call<T>& call, pivot_counts& counts);
 
+/// In phases 13 and 23 it solves as well, if that is routed here too.
+template <class T>
+int factor_by_fused(solver_call<T>& call, pivot_counts& counts);
+
 /// The values that the assembly lists name.
 template <class T>
 const T* values_to_assemble(solver_call<T>& call) {

@@ -11,6 +11,10 @@ namespace zeb::direct_solver {
 template <class T>
 int refine(solver_call<T>& call, accuracy<T>& check);
 
+/// The same after a fused or a chunk solve, which have drivers of their own.
+template <class T>
+int refine_by_fused(solver_call<T>& call, accuracy<T>& check);
+
 /// Solves with the values of this call by CGS, with the factor as preconditioner; x holds the plain
 /// solve's result. Without convergence the error is ZEB_KIV_INACCURATE.
 template <class T>

@@ -20,7 +20,10 @@ template <class T>
 int check_and_refine(solver_call<T>& call) {
   accuracy<T> check(call);
   if (call.solving.most_steps > 0 && !check.is_finished()) {
-    if (const int error = refine(call, check)) return error;
+    const bool is_fused =
+        call.solve_by == solve_route::fused || call.solve_by == solve_route::chunks;
+    if (const int error = is_fused ? refine_by_fused(call, check) : refine(call, check))
+      return error;
   }
   return check.verdict();
 }

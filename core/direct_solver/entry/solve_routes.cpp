@@ -108,6 +108,9 @@ int plain_solve(const solve_pass<T>& pass) {
         return solve_by_threaded(pass);
       case solve_route::context:
         return solve_by_context(pass);
+      case solve_route::fused:
+      case solve_route::chunks:
+        return solve_by_fused(pass);
       default:
         return solve_by_blocks(pass);
     }

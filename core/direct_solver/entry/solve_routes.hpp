@@ -35,6 +35,8 @@ int solve_by_threaded(const solve_pass<T>& pass);
 template <class T>
 int solve_by_context(const solve_pass<T>& pass);
 template <class T>
+int solve_by_fused(const solve_pass<T>& pass);  ///< The fused routines and the chunks.
+template <class T>
 int solve_from_store(const solve_pass<T>& pass);
 template <class T>
 int solve_by_diagonal(const solve_pass<T>& pass);

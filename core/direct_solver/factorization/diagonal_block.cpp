@@ -168,16 +168,12 @@ class elimination {
     if (a.conjugating) a(k, k) = std::real(a(k, k));
   }
 
-  void count_sign(T x, int pivots) {
-    (std::real(x) < 0 ? counts_.negative : counts_.positive) += pivots;
-  }
-
   int single_pivot(int k, int chosen) {
     a.pivots[k] = chosen + 1;
     if (chosen != k) exchange_symmetrically(k, chosen);
     drop_imaginary_part(k);
     if (!settle_pivot(a(k, k))) return 0;
-    count_sign(a(k, k), 1);
+    count_sign(a(k, k), 1, counts_);
     core::with_widest_vectors([&](auto bytes) {
       const T reciprocal = T{1} / a(k, k);
       for (int j = k + 1; j < a.order; ++j) {
@@ -196,12 +192,7 @@ class elimination {
     drop_imaginary_part(k + 1);
     const pair_inverse<T> inverse(a(k, k), a(k + 1, k), a(k + 1, k + 1), a.conjugating);
     if (!is_finite(inverse.scaled_determinant())) return 0;
-    if (std::real(inverse.scaled_determinant()) < 0) {
-      ++counts_.positive;
-      ++counts_.negative;
-    } else {
-      count_sign(a(k, k) + a(k + 1, k + 1), 2);
-    }
+    count_signs(inverse, a(k, k) + a(k + 1, k + 1), counts_);
     core::with_widest_vectors([&](auto bytes) {
       for (int j = k + 2; j < a.order; ++j) {
         T multipliers[2] = {a(j, k), a(j, k + 1)};

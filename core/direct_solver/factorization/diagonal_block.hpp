@@ -89,4 +89,21 @@ class pair_inverse {
   T first_, second_, lower_, upper_, scaled_determinant_;
 };
 
+/// Counts the signs of so many equal pivots.
+template <class T>
+void count_sign(T pivot, int times, pivot_counts& counts) {
+  (std::real(pivot) < 0 ? counts.negative : counts.positive) += times;
+}
+
+/// Counts the signs of the eigenvalues of a 2 x 2 block of D.
+template <class T>
+void count_signs(const pair_inverse<T>& inverse, T trace, pivot_counts& counts) {
+  if (std::real(inverse.scaled_determinant()) < 0) {
+    ++counts.positive;
+    ++counts.negative;
+  } else {
+    count_sign(trace, 2, counts);
+  }
+}
+
 }  // namespace zeb::direct_solver

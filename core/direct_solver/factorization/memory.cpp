@@ -38,13 +38,17 @@ void alloc_data(int number, int, solver_state_base* base) {
 
 }  // namespace
 
-array<int> no_interchanges(const factor_structure& structure) {
+void forget_interchanges(const factor_structure& structure, const array<int>& pivots) {
   const factor_layout layout = structure.layout();
-  array<int> pivots(structure.nrows);
   for (int s = 0; s < structure.nsuper; ++s) {
     std::iota(pivots.data() + layout.first_row_of(layout.super_start[s]),
               pivots.data() + layout.first_row_of(layout.super_start[s + 1]), 1);
   }
+}
+
+array<int> no_interchanges(const factor_structure& structure) {
+  array<int> pivots(structure.nrows);
+  forget_interchanges(structure, pivots);
   return pivots;
 }
 

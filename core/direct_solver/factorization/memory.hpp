@@ -12,4 +12,7 @@ void obtain_factor(solver_state<T>& state);
 /// An array of interchanges that says "none" for every row; throws like any other.
 array<int> no_interchanges(const factor_structure& structure);
 
+/// Makes such an array of one that is there.
+void forget_interchanges(const factor_structure& structure, const array<int>& pivots);
+
 }  // namespace zeb::direct_solver

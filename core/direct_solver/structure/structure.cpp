@@ -50,9 +50,8 @@ void measure(int type, factor_structure& factor) {
     const offset above_diagonal = offset{shape.width} * (shape.width - 1) / 2;
     factor.factor_entries +=
         shape.l_size() + (is_unsymmetric(type) ? shape.u_size() : -above_diagonal);
-    operations += sum_of_squares(shape.height) - sum_of_squares(shape.below());
+    operations += operations_of(shape, type);
   }
-  operations *= (is_unsymmetric(type) ? 2 : 1) * (is_complex_type(type) ? 4 : 1);
   factor.operations = static_cast<offset>(std::min(operations, 0x1p62));
 }
 
@@ -68,6 +67,11 @@ void place_values(int type, factor_structure& factor) {
 }
 
 }  // namespace
+
+double operations_of(const supernode_shape& shape, int type) {
+  const int weight = (is_unsymmetric(type) ? 2 : 1) * (is_complex_type(type) ? 4 : 1);
+  return weight * (sum_of_squares(shape.height) - sum_of_squares(shape.below()));
+}
 
 void build_structure(const graph_context& graph, const structure_options& options,
                      factor_structure& factor) {

@@ -78,4 +78,7 @@ class buckets {
   array<int> start_, items_;
 };
 
+/// The operations that a supernode's columns cause, in it and in its ancestors.
+double operations_of(const supernode_shape& shape, int type);
+
 }  // namespace zeb::direct_solver
