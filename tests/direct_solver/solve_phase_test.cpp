@@ -2,6 +2,7 @@
 /// check and improvement.
 
 #include "tests/direct_solver/solver.hpp"
+#include "tests/direct_solver/unbalanced.hpp"
 #include "tests/support/core_watch.hpp"
 #include "tests/support/dirty_memory.hpp"
 #include "tests/support/test.hpp"
@@ -14,23 +15,6 @@ using direct_solver::is_unsymmetric;
 
 constexpr int serial = ZEB_KIV_SOLVE_SERIAL, levels = ZEB_KIV_SOLVE_LEVELS,
               threaded = ZEB_KIV_SOLVE_THREADED, context = ZEB_KIV_SOLVE_CONTEXT;
-
-/// A dominant matrix with its rows, and for a symmetric type its columns alike, scaled by powers of
-/// two up to 2^range. An unsymmetric one has the rows before `shuffled` in another order too.
-template <class T>
-csr_matrix<T> unbalanced(int type, const grid& shape, int range, int shuffled) {
-  const csr_matrix<T> plain = matrix_of_type<T>(type, shape);
-  const auto size_of = [&](int i) { return number<T>(std::ldexp(1.0, i * 7 % (range + 1))); };
-  csr_matrix<T> a{plain.rows, plain.columns, 1};
-  for (int i = 0; i < a.rows; ++i) {
-    const int source = is_unsymmetric(type) && i < shuffled ? (i + 5) % shuffled : i;
-    plain.for_each_in_row(source, [&](int j, T value) {
-      a.append(j, value * size_of(i) * (is_unsymmetric(type) ? T{1} : size_of(j)));
-    });
-    a.end_row();
-  }
-  return a;
-}
 
 /// Every value is changed by this share, a complex one in its angle too.
 template <class T>

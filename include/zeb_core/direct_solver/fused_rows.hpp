@@ -58,8 +58,8 @@ struct fused_row {
 /// type 13 has systems without a row.
 template <class T>
 constexpr std::optional<fused_row> fused_row_for(int type, const int* params) {
-  if (!is_matrix_type(type) || is_complex_type(type) != is_complex<T>)
-    type = is_complex<T> ? -4 : -2;
+  const bool is_of_field = is_matrix_type(type) && is_complex_type(type) == is_complex<T>;
+  if (!is_of_field) type = is_complex<T> ? -4 : -2;
   const int system = params[ZEB_KIV_SYSTEM];
   const int pivoting = 1 - diagonal_pivoting_of(type, params[ZEB_KIV_PIVOTING]);
   if (type == 13 && (system < 0 || system > 2)) return std::nullopt;
