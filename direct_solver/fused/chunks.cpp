@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "direct_solver/fused/diagonal_step.hpp"
 #include "direct_solver/fused/factor_and_solve.hpp"
 #include "zeb/direct_solver/threads.h"
 #include "zeb_core/define.hpp"
@@ -36,11 +37,7 @@ class chunk_solver {
 
   void solve(vectors<T> x, T* scratch) const {
     kernels_.forward(1, state_.nsuper, 0, 1, scratch, x.data, x.data, &state_, x.count);
-    if (is_indefinite(state_.control[control_entry::type])) {
-      for (int number = 1; number <= state_.nsuper; ++number) {
-        solve_with_diagonal(kind_, factor_.supernode(number), x, diagonal_blocks::conjugated);
-      }
-    }
+    if (is_indefinite(state_.control[control_entry::type])) diagonal_step(state_, kind_, x, false);
     kernels_.backward(1, state_.nsuper, scratch, x.data, &state_, x.count);
   }
 

@@ -9,6 +9,7 @@
 
 #include "direct_solver/factorization/position_counter.hpp"
 #include "direct_solver/fused/changed_values.hpp"
+#include "direct_solver/fused/diagonal_step.hpp"
 #include "direct_solver/fused/tree_schedule.hpp"
 #include "zeb/direct_solver/threads.h"
 #include "zeb_core/direct_solver/factor_kernels.hpp"
@@ -135,18 +136,6 @@ void sweep_forward(const fused_job<T>& job, int first_level) {
   }
 }
 
-template <class T>
-void diagonal_step(const fused_job<T>& job) {
-  const factor_view<T> factor = job.state.view_of(*job.state.fact_cur);
-  const bool conjugates = job.kind.is_bunch_kaufman() && job.kind.conjugated;
-  for (int number = 1; number <= job.state.nsuper; ++number) {
-    const supernode_view<T> s = factor.supernode(number);
-    if (conjugates) conjugate_diagonal_block(s);
-    solve_with_diagonal(job.kind, s, job.x, diagonal_blocks::conjugated);
-    if (conjugates) conjugate_diagonal_block(s);
-  }
-}
-
 /// Ends with x in the caller's order and scale.
 template <class T>
 void sweep_backward(const fused_job<T>& job) {
@@ -169,7 +158,9 @@ void solve(const fused_job<T>& job, solve_phases steps, bool has_swept_leaves) {
   } else if (job.call.b != job.x.data) {
     std::copy_n(job.call.b, elements(job.state.n, job.x.count), job.x.data);
   }
-  if (steps.diagonal && job.kind.has_diagonal()) diagonal_step(job);
+  if (steps.diagonal && job.kind.has_diagonal()) {
+    diagonal_step(job.state, job.kind, job.x, job.kind.is_bunch_kaufman() && job.kind.conjugated);
+  }
   if (steps.backward) sweep_backward(job);
 }
 
