@@ -9,6 +9,8 @@
 #include <span>
 
 #include "zeb_core/define.hpp"
+#include "zeb_core/direct_solver/index_lists.hpp"
+#include "zeb_core/direct_solver/names.hpp"
 #include "zeb_core/direct_solver/ordering.hpp"
 #include "zeb_core/direct_solver/records.hpp"
 
@@ -86,10 +88,6 @@ void ladj_mod(const adjacency_arrays& arrays, int mode, const int* serial, int* 
   }
 }
 
-std::span<const int> list_of(const int* starts, const int* entries, int index) {
-  return {entries + starts[index], entries + starts[index + 1]};
-}
-
 /// Builds the graph of a context. Its rows are numbered from the first one that it holds.
 class pattern_builder {
  public:
@@ -118,14 +116,16 @@ class pattern_builder {
  private:
   bool is_general() const { return context_.unsymmetric != 0; }
   int vertex_of(int row) const { return context_.row_first + row; }
-  std::span<const int> entries_of(int row) const { return list_of(context_.ia, context_.ja, row); }
+  std::span<const int> entries_of(int row) const {
+    return index_lists{context_.ia, context_.ja}[row];
+  }
 
   std::span<const int> column_of(int row) const {
-    return list_of(context_.col_start.data(), context_.col_rows.data(), vertex_of(row));
+    return index_lists{context_.col_start.data(), context_.col_rows.data()}[vertex_of(row)];
   }
 
   std::span<const int> neighbours_of(int row) const {
-    return list_of(context_.xadj.data(), context_.adjncy.data(), row);
+    return index_lists{context_.xadj.data(), context_.adjncy.data()}[row];
   }
 
   void sum_part_ranges() const {
@@ -218,7 +218,8 @@ class pattern_builder {
 template <auto alloc_data>
 int create_pattern_for_metis(zeb_kiv_context* context) {
   return unless_refused(ZEB_KIV_NO_MEMORY, [&] {
-    return pattern_builder(static_cast<graph_context&>(*context)).build(alloc_data);
+    return pattern_builder(static_cast<graph_context&>(*context))
+        .build(lazily_bound<alloc_data>::call);
   });
 }
 

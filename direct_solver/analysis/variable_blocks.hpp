@@ -3,21 +3,11 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <span>
 
 #include "zeb_core/array.hpp"
+#include "zeb_core/direct_solver/index_lists.hpp"
 
 namespace zeb::direct_solver {
-
-/// Lists of indices; starts and indices count from `base`.
-struct index_lists {
-  const int *start, *index;
-  int base = 0;
-
-  std::span<const int> operator[](int k) const {
-    return {index + (start[k] - base), index + (start[k + 1] - base)};
-  }
-};
 
 /// Gives each row the number of its block, and returns the number of blocks. joins(row) says
 /// whether a row belongs with the one before it. The rows are scanned in chunks, whose borders are

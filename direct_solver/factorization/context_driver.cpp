@@ -11,12 +11,11 @@
 #include "zeb_core/define.hpp"
 #include "zeb_core/direct_solver/factor_kernels.hpp"
 #include "zeb_core/direct_solver/records.hpp"
+#include "zeb_core/direct_solver/streams.hpp"
 #include "zeb_core/verbose.hpp"
 
 namespace zeb::direct_solver {
 namespace {
-
-constexpr int l_stream = 0, u_stream = 1;
 
 /// While it lives, the context's pairs of supernodes count from 1, as the kernels want them.
 class one_based_ranges {
@@ -179,14 +178,9 @@ class context_factorization {
 
   /// Reads or writes the panels of a range, through the stream's buffer.
   void transfer(decltype(&zeb_kiv_kiv_ooc_read) move, int stream, supernode_range range) const {
-    const auto start_of = [&](int supernode) {
-      const int column = context_.layout.super_start[supernode - 1];
-      return stream == l_stream ? context_.layout.l_start_of(column)
-                                : context_.layout.u_start_of(column);
-    };
     const array<T>& buffer = stream == l_stream ? context_.ooc.l_buffer : context_.ooc.u_buffer;
-    const offset start = start_of(range.first);
-    move(&context_, stream, buffer.data(), start, start_of(range.last + 1) - start, sizeof(T));
+    move(&context_, stream, buffer.data(), stream_start(context_.layout, stream, range.first),
+         stream_size(context_.layout, stream, range), sizeof(T));
   }
 
   void transfer_both(decltype(&zeb_kiv_kiv_ooc_read) move, supernode_range range) const {

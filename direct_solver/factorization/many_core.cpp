@@ -140,11 +140,10 @@ class progress_report {
   /// False if the application asks to stop.
   bool add(offset work) {
     work_done_ += work;
-    const int thread = 0, percent = static_cast<int>(100 * work_done_ / work_total_);
-    const int answer =
-        zeb_serv_progress(&thread, &percent, factorization_stage, sizeof factorization_stage);
+    const int percent = static_cast<int>(100 * work_done_ / work_total_);
+    const bool stops = asks_to_stop(percent);
     if (percent > printed_percent_) print(1, printed_percent_ = percent);
-    return answer == 0;
+    return !stops;
   }
 
  private:

@@ -14,7 +14,7 @@ namespace {
 template <class T>
 constexpr precision_services services_for{get_from_c_structure<T>,
                                           member_for<T, ZEB_KIV_PRECISIONS(pimovxy)>,
-                                          member_for<T, ZEB_KIV_PRECISIONS(prints_per_cent)>};
+                                          factor_kernels<T>::prints_per_cent};
 
 bool substitutes_on_the_way(const ooc_control& control, int nrhs) {
   return (control.phase_word == 13 || control.phase_word == 23) && control.fused_switch == 0 &&

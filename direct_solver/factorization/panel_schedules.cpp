@@ -34,23 +34,20 @@ class progress_report {
   progress_report(const panel_frame& frame, const precision_services& services)
       : frame_(frame), services_(services) {}
 
-  void open() const { act_on(asks_to_stop(0), -1, 0); }
-  void close() const { act_on(asks_to_stop(100), 1, 100); }
+  void open() const { act_on(report(0), -1, 0); }
+  void close() const { act_on(report(100), 1, 100); }
 
   /// The application's answer counts only when the percentage has risen.
   void add(offset values) {
     done_ += values;
     const double share = static_cast<double>(done_ - 1) / static_cast<double>(frame_.factor_len);
     const int percent = share * 100 < 99 ? static_cast<int>(share * 100) : 99;
-    const bool stops = asks_to_stop(percent);
+    const bool stops = report(percent);
     if (percent > std::exchange(last_percent_, percent)) act_on(stops, 1, percent);
   }
 
  private:
-  static bool asks_to_stop(int percent) {
-    const int thread = 0, length = sizeof factorization_stage - 1;
-    return zeb_serv_progress(&thread, &percent, factorization_stage, length) != 0;
-  }
+  static bool report(int percent) { return asks_to_stop(percent, false); }
 
   void act_on(bool stops, int mode, int percent) const {
     if (stops) frame_.error = ZEB_KIV_STOPPED;

@@ -183,10 +183,11 @@ TEST(disk_failures, pivots_that_cannot_serve_are_reported_by_every_method) {
           s.set_matrix(changed(s.whole, value_of));
           return s.run(22);
         };
-        const double endless = type == 2 ? INFINITY : NAN;
-        EXPECT_EQ(
-            error_with([&](int i, int j, double x) { return i == row && j == row ? endless : x; }),
-            ZEB_KIV_BAD_PIVOT);
+        for (const double bad : {NAN, INFINITY}) {
+          EXPECT_EQ(
+              error_with([&](int i, int j, double x) { return i == row && j == row ? bad : x; }),
+              ZEB_KIV_BAD_PIVOT);
+        }
         const int if_singular = type == 2                                    ? row + 1
                                 : s.parameters[ZEB_KIV_ROW_PIVOTS_ONLY] == 1 ? ZEB_KIV_BAD_PIVOT
                                                                              : 0;

@@ -93,6 +93,33 @@ TYPED_TEST(factor_on_disk, keeps_the_diagonals_and_the_inertia_of_the_task_queue
   });
 }
 
+/// The marked rows fill several panels. Rows of b that are said to be zero hold NaN.
+TYPED_TEST(factor_on_disk, partial_solves_give_rows_of_the_whole_one) {
+  using T = TypeParam;
+  std::vector<int> marked(13);
+  std::iota(marked.begin(), marked.end(), 150);
+  for_each_case<T>(disk_ways, [&](solver<T>& s, const csr_matrix<T>& whole) {
+    ASSERT_EQ(s.set({{ZEB_KIV_PARTIAL, 1}}).mark(marked).run(11), 0);
+    for (const int partial : {1, 2, 3}) {
+      const auto keep_marked = [&](matrix<T> x, bool only_marked, T other) {
+        return x.fill(
+            [&](int i, int j) { return !only_marked || s.permutation[i] == 1 ? x(i, j) : other; });
+      };
+      const matrix<T> given = right_hand_sides<T>(whole.rows, partial == 2 ? 3 : 1);
+      matrix<T> b = keep_marked(given, partial != 3, not_a_number<T>), x = b, expected = b;
+      s.set({{ZEB_KIV_SYSTEM, partial - 1}, {ZEB_KIV_PARTIAL, partial}});
+      ASSERT_EQ(s.run(partial == 1 ? 23 : 33, b, x), 0);
+
+      b = keep_marked(given, partial != 3, T{0});
+      ASSERT_EQ(s.set({{ZEB_KIV_PARTIAL, 0}}).run(33, b, expected), 0);
+      EXPECT_LE(backward_error(whole, expected, b, partial - 1), solve_tolerance<T>);
+      EXPECT_TRUE(
+          close(keep_marked(x, partial != 2, T{0}), keep_marked(expected, partial != 2, T{0}), 50))
+          << partial;
+    }
+  });
+}
+
 /// Wide enough for updates, solves and reads to go parallel.
 TEST(factor_on_disk, solves_a_box_within_a_quarter_of_its_factor) {
   const csr_matrix<> pattern = grid_matrix({22, 22, 22});

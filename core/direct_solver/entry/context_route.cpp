@@ -11,16 +11,7 @@ namespace zeb::direct_solver {
 namespace {
 
 template <class T>
-int fct_omp_driver(solver_context<T>& context) {
-  constexpr bool is_single = std::is_same_v<real_t<T>, float>;
-  if constexpr (is_complex<T>) {
-    return (is_single ? zeb_kiv_sp_kiv_fct_omp_driver_cmplx
-                      : zeb_kiv_kiv_fct_omp_driver_cmplx)(&context);
-  } else {
-    return (is_single ? zeb_kiv_sp_kiv_fct_omp_driver_real
-                      : zeb_kiv_kiv_fct_omp_driver_real)(&context);
-  }
-}
+constexpr auto fct_omp_driver = member_for<T, ZEB_KIV_SUFFIXED(kiv_fct_omp_driver)>;
 
 /// The marked rows are dense among themselves.
 template <class T>
@@ -47,11 +38,9 @@ int factor_by_context(solver_call<T>& call, pivot_counts& counts) {
   if (state.has_variable_blocks()) values_in_variable_blocks(call);
   context.fill_counts.resize(state.nsuper);
   context.schur_dense = call.x;
-  context.schur_sparse = state.settings.schur_as_csr;
-  if (state.settings.schur != 0 && context.schur_sparse == 1) obtain_sparse_schur(state);
-  context.failure = 0;
+  if (context.schur_sparse == 1) obtain_sparse_schur(state);
 
-  if (const int error = fct_omp_driver(context); error != 0) return error;
+  if (const int error = fct_omp_driver<T>(&context); error != 0) return error;
   counts += {state.params[ZEB_KIV_PERTURBED], state.params[ZEB_KIV_POSITIVE],
              state.params[ZEB_KIV_NEGATIVE]};
   return context.failure;

@@ -1,9 +1,9 @@
 /// The route of a matrix that is nothing but its diagonal: its factor is a copy of that.
 
 #include <algorithm>
-#include <cmath>
 
 #include "core/direct_solver/entry/solve_routes.hpp"
+#include "core/direct_solver/factorization/diagonal_block.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/direct_solver/solve_drivers.hpp"
 #include "zeb_core/direct_solver/solve_kind.hpp"
@@ -42,13 +42,13 @@ bool factor_diagonal_matrix(solver_call<T>& call) {
   int positive = 0;
   for (T& d : diagonal) {
     if (is_hermitian(state.type)) d = std::real(d);
-    if (!std::isfinite(std::real(d)) || !std::isfinite(std::imag(d))) return false;
+    if (!is_finite(d)) return false;
     positive += std::real(d) > 0;
   }
   if (run_driver(state, diagonal.data()) != 0) return false;
   if (is_positive_definite(state.type) && positive < state.n) return false;
 
-  if (!is_unsymmetric(state.type) && state.type != ZEB_KIV_COMPLEX_SYMMETRIC) {
+  if (has_inertia(state.type)) {
     state.params[ZEB_KIV_POSITIVE] = positive;
     state.params[ZEB_KIV_NEGATIVE] = state.n - positive;
   }

@@ -104,11 +104,6 @@ int examine_values(solver_call<T>& call) {
   return 0;
 }
 
-bool asks_to_stop(int percent) {
-  const int thread = 0;
-  return zeb_serv_progress(&thread, &percent, factorization_stage, sizeof factorization_stage) != 0;
-}
-
 /// For a route that reports no progress itself.
 template <class Route>
 int between_reports(Route route) {
@@ -135,12 +130,10 @@ int run_route(solver_call<T>& call, pivot_counts& counts) {
   }
 }
 
-/// Only a matrix with real eigenvalues has an inertia.
 void store_counts(solver_state_base& state, const pivot_counts& counts) {
-  const bool has_inertia = !is_unsymmetric(state.type) && state.type != 6;
   state.params[ZEB_KIV_PERTURBED] = counts.perturbed;
-  state.params[ZEB_KIV_POSITIVE] = has_inertia ? counts.positive : 0;
-  state.params[ZEB_KIV_NEGATIVE] = has_inertia ? counts.negative : 0;
+  state.params[ZEB_KIV_POSITIVE] = has_inertia(state.type) ? counts.positive : 0;
+  state.params[ZEB_KIV_NEGATIVE] = has_inertia(state.type) ? counts.negative : 0;
 }
 
 }  // namespace

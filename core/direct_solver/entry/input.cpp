@@ -4,13 +4,13 @@
 
 #include "core/direct_solver/entry/phases.hpp"
 #include "zeb_core/define.hpp"
+#include "zeb_core/direct_solver/index_lists.hpp"
 
 namespace zeb::direct_solver {
 namespace {
 
 std::span<const int> columns_of(const callers_pattern& given, int row) {
-  return {given.columns + (given.row_starts[row] - given.base),
-          given.columns + (given.row_starts[row + 1] - given.base)};
+  return index_lists{given.row_starts, given.columns, given.base}[row];
 }
 
 template <class NeedsDiagonal>

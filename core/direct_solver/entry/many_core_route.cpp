@@ -7,17 +7,12 @@
 #include "core/direct_solver/factorization/engine.hpp"
 #include "core/direct_solver/factorization/memory.hpp"
 #include "zeb/direct_solver/factorization.h"
-#include "zeb/overloads.hpp"
 
 namespace zeb::direct_solver {
 namespace {
 
-constexpr overloads<zeb_kiv_blkl_omp_vyn_real, zeb_kiv_blkl_omp_vyn_cmplx,
-                    zeb_kiv_sp_blkl_omp_vyn_real, zeb_kiv_sp_blkl_omp_vyn_cmplx>
-    blkl_omp_vyn;
-constexpr overloads<zeb_kiv_blkl_omp_vyn_vbsr_real, zeb_kiv_blkl_omp_vyn_vbsr_cmplx,
-                    zeb_kiv_sp_blkl_omp_vyn_vbsr_real, zeb_kiv_sp_blkl_omp_vyn_vbsr_cmplx>
-    blkl_omp_vyn_vbsr;
+constexpr overloads<ZEB_KIV_SUFFIXED(blkl_omp_vyn)> blkl_omp_vyn;
+constexpr overloads<ZEB_KIV_SUFFIXED(blkl_omp_vyn_vbsr)> blkl_omp_vyn_vbsr;
 
 /// One for each of the two parts to which the drivers fold the tree.
 constexpr int worker_count = 2;

@@ -2,7 +2,6 @@
 /// they do its forward substitution too, so that the factor is read back only once.
 
 #include <algorithm>
-#include <cmath>
 
 #include "core/direct_solver/entry/factor_routes.hpp"
 #include "core/direct_solver/entry/solve_routes.hpp"
@@ -116,10 +115,18 @@ template <class T>
 bool has_unusable_pivot(const factorization<T>& job, const panel_store& store) {
   const T* const record = reinterpret_cast<const T*>(store.diagonal_record.data());
   const offset entries = (job.diagonal_pivoting != 0 ? 1 : 2) * offset{job.matrix.n};
-  return std::any_of(record, record + entries, [&](T d) {
-    return !std::isfinite(std::real(d)) || !std::isfinite(std::imag(d)) ||
-           (job.has_u != 0 && d == T{0});
-  });
+  return std::any_of(record, record + entries,
+                     [&](T d) { return !is_finite(d) || (job.has_u != 0 && d == T{0}); });
+}
+
+/// The pivot at which Cholesky has given up, which its driver reports by the caller's column even
+/// if it is a NaN. The panel is still in the buffer.
+template <class T>
+T failed_pivot(const solver_state<T>& state, const panel_store& store, int callers_column) {
+  const int column = state.iperm[callers_column - 1], supernode = state.column_super[column - 1];
+  const supernode_shape s = store.layout.shape_of(supernode);
+  const int j = column - s.first_column;
+  return *at(&state.fact_cur->factor_values[store.place_in_hand(supernode)], s.height, j, j);
 }
 
 /// With row pivots only, no kernel does this.
@@ -156,6 +163,7 @@ int factor_by_panel_store(solver_call<T>& call, pivot_counts& counts) {
   const int error = run_driver(call, job, store, counts);
   if (store.control.status != 0) return ZEB_KIV_DISK;
   if (error == ZEB_KIV_STOPPED && take_block_failure()) return ZEB_KIV_BAD_PIVOT;
+  if (error > 0 && !is_finite(failed_pivot(state, store, error))) return ZEB_KIV_BAD_PIVOT;
   if (error != 0) return error;
   if (job.is_cholesky()) counts.positive = state.n;
   return has_unusable_pivot(job, store) ? ZEB_KIV_BAD_PIVOT : ZEB_KIV_SUCCESS;

@@ -4,17 +4,12 @@
 #include "core/direct_solver/factorization/engine.hpp"
 #include "core/direct_solver/factorization/memory.hpp"
 #include "zeb/direct_solver/factorization.h"
-#include "zeb/overloads.hpp"
 
 namespace zeb::direct_solver {
 namespace {
 
-constexpr overloads<zeb_kiv_blkl_ll_real, zeb_kiv_blkl_ll_cmplx, zeb_kiv_sp_blkl_ll_real,
-                    zeb_kiv_sp_blkl_ll_cmplx>
-    blkl_ll;
-constexpr overloads<zeb_kiv_blkl_ll_vbsr_real, zeb_kiv_blkl_ll_vbsr_cmplx,
-                    zeb_kiv_sp_blkl_ll_vbsr_real, zeb_kiv_sp_blkl_ll_vbsr_cmplx>
-    blkl_ll_vbsr;
+constexpr overloads<ZEB_KIV_SUFFIXED(blkl_ll)> blkl_ll;
+constexpr overloads<ZEB_KIV_SUFFIXED(blkl_ll_vbsr)> blkl_ll_vbsr;
 
 }  // namespace
 

@@ -31,11 +31,6 @@ real_t<T> magnitude(T x) {
   }
 }
 
-template <class T>
-bool is_finite(T x) {
-  return std::isfinite(std::real(x)) && std::isfinite(std::imag(x));
-}
-
 /// The largest of the entries offered to it, and the place of the first such.
 template <class T>
 struct largest_entry {

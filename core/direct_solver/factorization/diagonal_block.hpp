@@ -28,6 +28,11 @@ constexpr bool is_lu(factor_method method) {
   return method == factor_method::row_pivots || method == factor_method::complete_pivots;
 }
 
+template <class T>
+bool is_finite(T x) {
+  return std::isfinite(std::real(x)) && std::isfinite(std::imag(x));
+}
+
 /// The status of a block with a pivot that is not finite, or is zero and may not be perturbed.
 constexpr int unusable_pivot = -1;
 

@@ -4,11 +4,9 @@
 #include <array>
 
 #include "zeb_core/direct_solver/records.hpp"
-#include "zeb_core/direct_solver/tree.hpp"
+#include "zeb_core/direct_solver/streams.hpp"
 
 namespace zeb::direct_solver {
-
-constexpr int l_stream = 0, u_stream = 1;
 
 /// Some bytes of a stream.
 struct file_extent {
@@ -35,16 +33,6 @@ class panel_files : public attachment {
  private:
   std::array<int, 2> descriptors_ = {-1, -1};
 };
-
-/// The first value of a supernode in a stream, from 0; supernode nsuper + 1 gives their number.
-inline offset stream_start(const factor_layout& layout, int stream, int supernode) {
-  const int column = layout.super_start[supernode - 1];
-  return stream == l_stream ? layout.l_start_of(column) : layout.u_start_of(column);
-}
-
-inline offset stream_size(const factor_layout& layout, int stream, supernode_range range) {
-  return stream_start(layout, stream, range.last + 1) - stream_start(layout, stream, range.first);
-}
 
 inline file_extent file_extent_of(const factor_layout& layout, int stream, supernode_range range,
                                   offset element_size) {

@@ -110,4 +110,9 @@ offset panel_store::buffer_size(int stream) const {
   return is_resident() ? stream_size(layout, stream, {1, structure.nsuper}) : capacity;
 }
 
+offset panel_store::place_in_hand(int supernode) const {
+  if (is_resident()) return stream_start(layout, l_stream, supernode);
+  return plan.mode == storage_mode::one_panel ? 0 : buffers[l_stream].place_of(supernode);
+}
+
 }  // namespace zeb::direct_solver

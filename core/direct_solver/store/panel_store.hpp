@@ -80,6 +80,9 @@ struct panel_store : attachment {
   /// The values that the buffer of a stream must hold.
   offset buffer_size(int stream) const;
 
+  /// Where in its buffer a driver has the L panel of the supernode that it works on; from 0.
+  offset place_in_hand(int supernode) const;
+
   const factor_structure& structure;
   const factor_layout layout;
   const offset element_size, capacity;

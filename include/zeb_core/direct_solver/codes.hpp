@@ -25,6 +25,8 @@ constexpr bool is_positive_definite(int type) { return type == 2 || type == 4; }
 constexpr bool is_indefinite(int type) { return type == -2 || type == -4 || type == 6; }
 constexpr bool is_hermitian(int type) { return type == 4 || type == -4; }
 constexpr bool is_complex_type(int type) { return is_hermitian(type) || type == 6 || type == 13; }
+/// Whether the eigenvalues are real, so that the pivots count their signs.
+constexpr bool has_inertia(int type) { return !is_unsymmetric(type) && type != 6; }
 constexpr bool is_matrix_type(int type) {
   return is_unsymmetric(type) || is_positive_definite(type) || is_indefinite(type);
 }

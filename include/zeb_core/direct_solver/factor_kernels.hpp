@@ -7,7 +7,8 @@
 /// A block kernel may go parallel unless `team_words` is null.
 #pragma once
 
-#include "zeb_core/direct_solver/codes.hpp"
+#include "zeb_core/direct_solver/names.hpp"
+#include "zeb_core/serv.hpp"
 
 struct zeb_kiv_context;
 
@@ -123,24 +124,29 @@ struct pivot_counts {
   }
 };
 
-/// What zeb_serv_progress is told.
-inline constexpr char factorization_stage[] = "Vortane: factorization phase";
+/// Tells the application how far a factorization is, and returns whether it wants it stopped. All
+/// but the panel store's drivers count the zero byte into the length of the text.
+inline bool asks_to_stop(int percent, bool counts_zero_byte = true) {
+  constexpr char stage[] = "Vortane: factorization phase";
+  const int thread = 0;
+  return zeb_serv_progress(&thread, &percent, stage, sizeof stage - !counts_zero_byte) != 0;
+}
 
 template <class T>
 struct factor_kernels;
 
-#define ZEB_NAME_FACTOR_KERNELS(sp, field, T, R)                                        \
-  template <>                                                                           \
-  struct factor_kernels<T> {                                                            \
-    static constexpr auto upd_block = zeb_kiv_##sp##upd##field##_block;                 \
-    static constexpr auto upd_bsr_block = zeb_kiv_##sp##upd_bsr##field##_block;         \
-    static constexpr auto fct_block = zeb_kiv_##sp##fct##field##_block;                 \
-    static constexpr auto fct_single = zeb_kiv_##sp##kiv_fct_single##field;             \
-    static constexpr auto fct_right_single = zeb_kiv_##sp##kiv_fct_right_single##field; \
-    static constexpr auto inverse_single = zeb_kiv_##sp##kiv_inverse_single_real;       \
-    static constexpr auto ooc_read = zeb_kiv_##sp##kiv_ooc_read;                        \
-    static constexpr auto ooc_write = zeb_kiv_##sp##kiv_ooc_write;                      \
-    static constexpr auto prints_per_cent = zeb_kiv_##sp##prints_per_cent;              \
+#define ZEB_NAME_FACTOR_KERNELS(sp, field, T, R)                                               \
+  template <>                                                                                  \
+  struct factor_kernels<T> {                                                                   \
+    static constexpr auto upd_block = zeb_kiv_##sp##upd##field##_block;                        \
+    static constexpr auto upd_bsr_block = zeb_kiv_##sp##upd_bsr##field##_block;                \
+    static constexpr auto fct_block = zeb_kiv_##sp##fct##field##_block;                        \
+    static constexpr auto fct_single = zeb_kiv_##sp##kiv_fct_single##field;                    \
+    static constexpr auto fct_right_single = zeb_kiv_##sp##kiv_fct_right_single##field;        \
+    static constexpr auto inverse_single = zeb_kiv_##sp##kiv_inverse_single_real;              \
+    static constexpr auto ooc_read = zeb_kiv_##sp##kiv_ooc_read;                               \
+    static constexpr auto ooc_write = zeb_kiv_##sp##kiv_ooc_write;                             \
+    static constexpr auto prints_per_cent = lazily_bound<zeb_kiv_##sp##prints_per_cent>::call; \
   };
 ZEB_KIV_FOR_ALL_TYPES(ZEB_NAME_FACTOR_KERNELS)
 
