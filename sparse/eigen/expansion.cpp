@@ -56,11 +56,19 @@ double krylov_basis<T>::arnoldi_step(int c) {
 }
 
 template <class T>
+double krylov_basis<T>::noise() const {
+  return std::sqrt(op_.length()) * std::numeric_limits<T>::epsilon() * largest_image_;
+}
+
+template <class T>
 bool krylov_basis<T>::is_breakdown(double image_norm) const {
-  if (use_ == basis_use::bounds) {
-    return coupling_ == 0 || coupling_ < threshold_ * std::min(1.0, largest_image_);
+  if (use_ == basis_use::krylov_schur) {
+    return coupling_ < threshold_ || coupling_ <= 1e-3 * image_norm;
   }
-  return coupling_ < threshold_ || coupling_ <= 1e-3 * image_norm;
+  // The couplings tell the width of the spectrum, wherever it lies. Judged by the operator's norm,
+  // a narrow one far from 0 would end the run before its ends are found.
+  return coupling_ <= std::min(noise(), threshold_) ||
+         coupling_ < threshold_ * std::min(1.0, largest_coupling_);
 }
 
 template <class T>
@@ -74,6 +82,7 @@ bool krylov_basis<T>::expand() {
     require(std::isfinite(image_norm));
     largest_image_ = std::max(largest_image_, image_norm);
     coupling_ = residual_norm_;
+    largest_coupling_ = std::max(largest_coupling_, coupling_);
     is_chained_ = true;
     if (is_breakdown(image_norm)) return true;
   }
@@ -82,13 +91,12 @@ bool krylov_basis<T>::expand() {
 
 template <class T>
 void krylov_basis<T>::repair() {
-  const double noise = std::sqrt(op_.length()) * std::numeric_limits<T>::epsilon() * largest_image_;
-  if (coupling_ > noise) {
+  if (coupling_ > noise()) {
     vectors_.divide(residual_.data(), residual_norm_, residual_.data());
     for (int pass = 0; pass < 2; ++pass) orthogonalize(count_);
     coupling_ *= residual_norm_;
   }
-  if (coupling_ > noise) return;
+  if (coupling_ > noise()) return;
   numbers_.draw(residual_.data(), residual_.size());
   for (int pass = 0; pass < 2; ++pass) orthogonalize(count_);
   coupling_ = 0;

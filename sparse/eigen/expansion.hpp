@@ -8,7 +8,7 @@
 namespace zeb::sparse::eigen {
 
 enum class basis_use {
-  /// No reorthogonalization under Lanczos, and a breakdown is judged by the operator's own scale.
+  /// No reorthogonalization under Lanczos, and a breakdown is judged by the width of the spectrum.
   bounds,
   /// It must stay orthonormal, so a residual that lost three digits is a breakdown too.
   krylov_schur
@@ -56,6 +56,9 @@ class krylov_basis {
   /// One pass of Gram-Schmidt against the first columns; the coefficients stay in `h_`.
   void orthogonalize(int columns, multiple<T> known = {});
 
+  /// The norm of a residual that is nothing but rounding.
+  double noise() const;
+
   bool is_breakdown(double image_norm) const;
 
   linear_operator<T>& op_;
@@ -69,8 +72,8 @@ class krylov_basis {
   /// Divided by its norm it is the next column.
   array<T> residual_;
   double residual_norm_ = 0, coupling_ = 0;
-  /// The largest norm of Op v so far.
-  double largest_image_ = 0;
+  /// The largest norm of Op v so far, and the largest coupling.
+  double largest_image_ = 0, largest_coupling_ = 0;
   /// Whether the last column is the only one that is coupled to the next.
   bool is_chained_ = false;
 };

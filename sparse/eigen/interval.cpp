@@ -18,15 +18,14 @@ struct interval_rules {
   bool (*accepts)(int count, int target);
 };
 
-constexpr interval_rules matrix_rules{
-    3,    1.1,  100,
-    1024, 8192, [](int count, int target) {
-  return std::abs(count - target) <= target / 3; }};
-constexpr interval_rules pencil_rules{
-    10,  1.05,
-    100, 128,
-    512, [](int count, int target) {
-  return count >= target && count - target < target / 2; }};
+bool is_within_a_third(int count, int target) { return std::abs(count - target) <= target / 3; }
+
+bool is_less_than_half_above(int count, int target) {
+  return count >= target && count - target < target / 2;
+}
+
+constexpr interval_rules matrix_rules{3, 1.1, 100, 1024, 8192, is_within_a_third};
+constexpr interval_rules pencil_rules{10, 1.05, 100, 128, 512, is_less_than_half_above};
 constexpr interval_rules gram_rules{10, 1.001, 50, 512, 512, nullptr};
 
 template <class T>

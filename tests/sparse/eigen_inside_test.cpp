@@ -1,9 +1,10 @@
-/// The steps of the contour method, one by one.
+/// The steps of both methods, one by one.
 
 #include "sparse/eigen/bounds.hpp"
 #include "sparse/eigen/contour.hpp"
 #include "sparse/eigen/count_series.hpp"
 #include "sparse/eigen/inertia.hpp"
+#include "sparse/eigen/krylov_schur.hpp"
 #include "sparse/eigen/projected.hpp"
 #include "tests/sparse/eigen_problems.hpp"
 #include "zeb_core/feast.hpp"
@@ -148,6 +149,24 @@ TEST(contour_solver, finds_an_inner_interval_and_tells_what_went_wrong) {
   EXPECT_EQ(search(core::feast_scsrgv, -3.0, -2.0, negative.values.data(), negative.ia.data(),
                    negative.ja.data()),
             core::feast_info::reduced_problem_failed);
+}
+
+/// Once B is factorized, only the check of the true residuals multiplies by it.
+TEST(residual_check, passes_neither_a_failed_product_nor_a_nan) {
+  const stored_matrix<double> a(laplacian<double>(7, 5));
+  stored_matrix<double> b(mass_matrix<double>(7, 5));
+  eigen::sparse_gv_factor_record<double> sound({b, general}), unusable({b, {99, 0, 0}});
+  const auto status_with = [&](auto& factor) {
+    int parameters[ZEB_SPARSE_EV_WORDS];
+    zeb_sparse_ev_recommended(0, parameters);
+    parameters[ZEB_SPARSE_EV_ITERATIONS] = 100;
+    operator_of op({a, general}, factor);
+    return eigen::status_of([&] { eigen::krylov_schur(op, spectrum_end::largest, 3, parameters); });
+  };
+  EXPECT_EQ(status_with(sound), ZEB_SPARSE_OK);
+  EXPECT_EQ(status_with(unusable), ZEB_SPARSE_INVALID);
+  b.values[0] = NAN;
+  EXPECT_EQ(status_with(sound), ZEB_SPARSE_FAILED);
 }
 
 TEST(general_projection, puts_the_best_values_first_and_refuses_complex_ones) {

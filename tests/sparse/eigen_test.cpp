@@ -77,6 +77,27 @@ TYPED_TEST(eigensolver, values_follow_the_scale_of_the_matrix) {
   }
 }
 
+/// Such a spectrum makes every Krylov residual small, long before its ends are known.
+TEST(contour, finds_the_ends_of_a_narrow_spectrum_far_from_zero) {
+  const auto near = [](double neighbour, double factor) {
+    return changed<double>(grid_matrix({13, 9}), [=](int i, int j, double value) {
+      return (i == j ? 1 : neighbour) + factor * value;
+    });
+  };
+  const sparse<double> mass = mass_matrix<double>(13, 9);
+  for (const double factor : {1e-5, 5.2e-4, 5.6e-4}) {
+    SCOPED_TRACE(factor);
+    const sparse<double> near_unit = near(0, factor), near_mass = near(0.125, factor);
+    eigen_run<double> run(contour, "L", 12, mass.rows);
+    ASSERT_EQ(run.ev(stored_matrix(near_unit)), ZEB_SPARSE_OK);
+    run.expect_end_of(dense_pencil(near_unit));
+    ASSERT_EQ(run.gv(stored_matrix(near_mass), stored_matrix(mass)), ZEB_SPARSE_OK);
+    run.expect_end_of(dense_pencil(near_mass, mass));
+    ASSERT_EQ(run.svd(stored_matrix(near_unit), "R"), ZEB_SPARSE_OK);
+    run.expect_end_of(gram_of(near_unit, "R"));
+  }
+}
+
 TEST(eigensolver_storage, every_form_of_one_matrix_gives_its_values) {
   // No diagonal, unsorted rows, and every entry in two halves.
   sparse<double> whole = laplacian<double>(12, 7, 0.5);

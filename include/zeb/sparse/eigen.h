@@ -7,7 +7,8 @@
 ///
 /// `which` is "L" for the largest values or "S" for the smallest, in upper case. k values come back
 /// in ascending order in `e`, each with its residual in `res` and its vector in a column of `x`;
-/// these arrays need room for k0. A call sets hints on A and optimizes it.
+/// these arrays need room for k0. A call sets hints on A and optimizes it, which may copy its
+/// values: changed values need a new handle.
 ///
 /// There are two methods, and neither shifts and inverts, so both are slow at the small end of an
 /// ill-conditioned matrix.
@@ -66,6 +67,10 @@ ZEB_DECLARE_REAL(ZEB_SPARSE_EV, zeb_sparse_, _ev_i4)
 /// zeb_sparse_?_gv_i4: A x = lambda B x, with a positive definite B of A's format, base and
 /// descriptor, which must be as for the contour method. UNSUPPORTED if B cannot be factorized. Only
 /// the contour method gives B-orthonormal vectors.
+///
+/// Krylov-Schur gives FAILED when a Ritz value turns complex, which a B whose diagonal spans a few
+/// decades can bring about. Scale both matrices alike so that B's diagonal is 1, or take the
+/// contour method.
 #define ZEB_SPARSE_GV(name, T, R)                                                             \
   int name(const char* which, int* parameters, sparse_matrix_handle* a,                       \
            sparse_matrix_descr descr_a, sparse_matrix_handle* b, sparse_matrix_descr descr_b, \
@@ -77,7 +82,8 @@ ZEB_DECLARE_REAL(ZEB_SPARSE_GV, zeb_sparse_, _gv_i4)
 /// eigenpairs of A A^T or A^T A, whose residuals `res` holds.
 ///
 /// The smallest values are always those of the shorter side. The longer side's vectors follow from
-/// them, and then a value that cannot be told from 0 gives FAILED.
+/// them, and then a value that cannot be told from 0 gives FAILED. So does a square that rounding
+/// has brought below -0.001: scale a matrix of large norm down before asking for tiny values.
 #define ZEB_SPARSE_SVD(name, T, R)                                                                 \
   int name(const char* which, const char* which_vectors, int* parameters, sparse_matrix_handle* a, \
            sparse_matrix_descr descr, int k0, int* k, T* e, T* xl, T* xr, T* res)
