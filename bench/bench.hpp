@@ -1,4 +1,4 @@
-/// The table of ratios. A file of this folder adds its rows through a `family`.
+/// The table of ratios. A file in the folder of a domain adds its rows through a `family`.
 #pragma once
 
 #include <functional>
@@ -50,7 +50,8 @@ double measure(const contest& row);
 /// The text that printf would print.
 [[gnu::format(printf, 1, 2)]] std::string formatted(const char* format, ...);
 
-/// Registers the function that measures a family's rows: `const family gemm("gemm", [] { ... });`
+/// Registers the function that measures a family's rows. Its name begins with its domain:
+/// `const family gemm("blas/gemm", [] { ... });`
 struct family {
   family(const char* name, void (*rows)());
 };

@@ -1,16 +1,13 @@
-#include <Eigen/SparseCore>
 #include <memory>
 
+#include "bench/peers/eigen.hpp"
 #include "bench/peers/multiply.hpp"
 
 namespace zeb::bench {
 
 peer eigen_multiplier(const multiplication& task) {
-  using sparse_matrix = Eigen::SparseMatrix<double, Eigen::RowMajor>;
-  using dense_matrix = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, Eigen::RowMajor>;
   const int n = task.a.rows;
-  const auto a = std::make_shared<sparse_matrix>(Eigen::Map<const sparse_matrix>(
-      n, n, task.a.entries(), task.a.ia.data(), task.a.ja.data(), task.a.a.data()));
+  const auto a = std::make_shared<sparse_matrix>(view_of(task.a));
   return {"Eigen", [=] {
             const Eigen::Map<const Eigen::VectorXd> x(task.x, n);
             Eigen::Map<Eigen::VectorXd> y(task.y, n);

@@ -1,14 +1,11 @@
 #include <Eigen/Dense>
-#include <Eigen/SparseCore>
 #include <memory>
 
+#include "bench/peers/eigen.hpp"
 #include "bench/peers/products.hpp"
 
 namespace zeb::bench {
 namespace {
-
-using sparse_matrix = Eigen::SparseMatrix<double, Eigen::RowMajor>;
-using dense_matrix = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, Eigen::RowMajor>;
 
 struct eigen_problem {
   void run(sparse_operation operation) {
@@ -38,10 +35,7 @@ struct eigen_problem {
 
 peer eigen_peer(sparse_operation operation, const sparse_operands& operands) {
   const auto problem = std::make_shared<eigen_problem>();
-  for (const test::csr_matrix<>* a : operands) {
-    problem->x.emplace_back(Eigen::Map<const sparse_matrix>(
-        a->rows, a->columns, a->entries(), a->ia.data(), a->ja.data(), a->a.data()));
-  }
+  for (const test::csr_matrix<>* a : operands) problem->x.emplace_back(view_of(*a));
   if (operation == sparse_operation::dense_between) {
     problem->between = dense_matrix::Random(operands[0]->columns, operands[0]->columns);
   }

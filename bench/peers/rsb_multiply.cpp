@@ -1,23 +1,12 @@
-#include <rsb.h>
-
-#include <memory>
-
 #include "bench/peers/multiply.hpp"
+#include "bench/peers/rsb.hpp"
 
 namespace zeb::bench {
 
 peer rsb_multiplier(const multiplication& task) {
-  static constexpr double one = 1, zero = 0;
-  [[maybe_unused]] static const rsb_err_t started = rsb_lib_init(RSB_NULL_INIT_OPTIONS);
-  const test::csr_matrix<>& stored = task.a;
-  const rsb_flags_t flags =
-      RSB_FLAG_DEFAULT_RSB_MATRIX_FLAGS |
-      (task.use == matrix_use::upper_symmetric ? RSB_FLAG_UPPER_SYMMETRIC : 0);
-  const std::shared_ptr<rsb_mtx_t> a(
-      rsb_mtx_alloc_from_csr_const(stored.a.data(), stored.ia.data(), stored.ja.data(),
-                                   stored.entries(), RSB_NUMERICAL_TYPE_DOUBLE, stored.rows,
-                                   stored.columns, 1, 1, flags, nullptr),
-      rsb_mtx_free);
+  const auto a =
+      assembled(task.a, task.use == matrix_use::upper_symmetric ? RSB_FLAG_UPPER_SYMMETRIC
+                                                                : RSB_FLAG_NOFLAGS);
   const rsb_trans_t operation =
       task.use == matrix_use::transposed ? RSB_TRANSPOSITION_T : RSB_TRANSPOSITION_N;
   return {"librsb", [=] {

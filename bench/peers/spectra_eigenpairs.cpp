@@ -1,14 +1,12 @@
 #include <Spectra/SymEigsSolver.h>
 
-#include <Eigen/SparseCore>
 #include <memory>
 
+#include "bench/peers/eigen.hpp"
 #include "bench/peers/eigensolvers.hpp"
 
 namespace zeb::bench {
 namespace {
-
-using sparse_matrix = Eigen::SparseMatrix<double, Eigen::RowMajor>;
 
 /// A or A^T A, under the names that the solver calls.
 struct product {
@@ -35,9 +33,7 @@ struct product {
 
 std::function<long()> spectra_eigenpairs(const test::csr_matrix<>& a, bool gram,
                                          eigen_request request) {
-  const Eigen::Map<const sparse_matrix> given(a.rows, a.columns, a.entries(), a.ia.data(),
-                                              a.ja.data(), a.a.data());
-  return [op = std::make_shared<product>(product{given, gram}), request] {
+  return [op = std::make_shared<product>(product{view_of(a), gram}), request] {
     Spectra::SymEigsSolver<product> solver(*op, request.k0, request.basis);
     solver.init();
     solver.compute(

@@ -33,8 +33,8 @@ void show(const demonstration& what) {
   const double all = seconds_on(zeb_serv_get_max_threads(), what);
   const double residual = what.residual();
   all_residuals_small = all_residuals_small && residual < 1e-10;
-  std::printf("  %-52s %8.1f ms %8.1f ms %8.1f %10.1e\n", what.problem.c_str(), 1e3 * one, 1e3 * all,
-              one / all, residual);
+  std::printf("  %-15s %-40s %8.1f ms %8.1f ms %8.1f %10.1e\n", what.routine.c_str(),
+              what.problem.c_str(), 1e3 * one, 1e3 * all, one / all, residual);
   std::fflush(stdout);
 }
 
@@ -49,7 +49,7 @@ matrix<double> product(char transa, const matrix<double>& a, char transb, const 
 }  // namespace zeb::tour
 
 int main() {
-  std::printf("\n  %-52s %11s %3d threads %8s %10s\n", "", "1 thread", zeb_serv_get_max_threads(),
+  std::printf("\n  %-56s %11s %3d threads %8s %10s\n", "", "1 thread", zeb_serv_get_max_threads(),
               "speed-up", "residual");
   std::string shown_domain;
   for (const auto& [name, visit] : zeb::tour::stops()) {

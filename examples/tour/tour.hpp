@@ -1,4 +1,4 @@
-/// The tour behind `make run`. A file of this folder adds its line through a `stop`.
+/// The tour behind `make run`. A file in the folder of a domain adds its line through a `stop`.
 #pragma once
 
 #include <functional>
@@ -15,6 +15,9 @@ using test::random_matrix;
 using test::relative_error;
 
 struct demonstration {
+  /// Without the prefix of its domain.
+  std::string routine;
+  /// What it is, a comma, and how large.
   std::string problem;
   /// Restores the input before each run. May be left out.
   action reset = {};

@@ -5,7 +5,6 @@
 namespace zeb::test {
 namespace {
 
-constexpr sparse_matrix_descr general{ZEB_SPARSE_GENERAL, 0, ZEB_SPARSE_NON_UNIT};
 constexpr int by_rows = ZEB_SPARSE_ROW_MAJOR, by_columns = ZEB_SPARSE_COLUMN_MAJOR;
 
 template <class T>

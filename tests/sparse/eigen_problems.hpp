@@ -14,7 +14,6 @@ ZEB_OPENBLAS_REAL(ZEB_SYGV, sygv)
 
 namespace zeb::test {
 
-constexpr sparse_matrix_descr general{ZEB_SPARSE_GENERAL, 0, 0};
 constexpr int krylov_schur = ZEB_SPARSE_EV_KRYLOV_SCHUR, contour = ZEB_SPARSE_EV_CONTOUR;
 
 /// The entries of a matrix in T, after change(i, j, value).

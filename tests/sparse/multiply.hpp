@@ -15,8 +15,6 @@ namespace fill_mode = zeb::sparse::fill_mode;
 namespace diag_type = zeb::sparse::diag_type;
 namespace dense_layout = zeb::sparse::dense_layout;
 
-constexpr sparse_matrix_descr general{matrix_type::general, 0, 0};
-
 constexpr sparse_matrix_descr lower(int type, int diag = diag_type::non_unit) {
   return {type, fill_mode::lower, diag};
 }

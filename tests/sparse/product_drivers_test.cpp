@@ -43,8 +43,6 @@ ZEB_DEFINE_LONG(ZEB_SPARSE_SYRK_FILL(zeb_sparse_s_csr__g_n_syrk_notr_row_i4, flo
 namespace zeb::test {
 namespace {
 
-constexpr sparse_matrix_descr upper{ZEB_SPARSE_SYMMETRIC, ZEB_SPARSE_UPPER, ZEB_SPARSE_NON_UNIT};
-
 enum product { spmm, sypr, syrk };
 
 /// The bounds of the parts that fill a product whose rows have these weights.
@@ -58,7 +56,7 @@ std::vector<int> bounds_of(product kind, int threads, const std::vector<int>& we
   const auto calls = fill_calls.sorted_during([&] {
     for (const int request : requests) {
       EXPECT_EQ(kind == spmm   ? zeb_sparse_spmm_i4(a, a, request, c.out())
-                : kind == sypr ? zeb_sparse_sypr_i4(plain, a, a, upper, request, c.out())
+                : kind == sypr ? zeb_sparse_sypr_i4(plain, a, a, upper_symmetric, request, c.out())
                                : zeb_sparse_syrk_i4(plain, a, request, c.out()),
                 ZEB_SPARSE_OK);
     }
@@ -120,7 +118,7 @@ struct driver_calls {
       zeb_serv_free(block);
   }
 
-  int run(product kind, int request, sparse_matrix_descr descr = upper) {
+  int run(product kind, int request, sparse_matrix_descr descr = upper_symmetric) {
     const zeb::sparse::products::sparse_rows<double> x{
         {1, a.ia.data(), a.ia.data() + 1, a.ja.data()}, a.a.data()};
     if (kind == spmm) {

@@ -146,7 +146,7 @@ TEST(sparse_qr, follows_a_handle_that_is_sorted_or_copied_after_the_reorder) {
     const problem p(model, {.placement = placement});
     ASSERT_EQ(p.reorder(), ok);
     if (placement == row_placement::out_of_order) {
-      zeb_sparse_set_mv_hint_i4(p.a, ZEB_SPARSE_PLAIN, p.general, 10);
+      zeb_sparse_set_mv_hint_i4(p.a, ZEB_SPARSE_PLAIN, general, 10);
       ASSERT_EQ(zeb_sparse_optimize_i4(p.a), ok);
       ASSERT_NE(p.a->own_record->col_indx, p.stored.indices.data());
     }
@@ -245,7 +245,7 @@ TEST(sparse_qr, checks_the_arguments_of_a_solve_in_their_order) {
                {11, 101, 1, 1, 1, 6}, {10, 101, 1, 2, 1, 6},  {10, 102, 2, 3, 3, 6}};
   for (const auto& [op, layout, columns, ldx, ldb, status] : cases) {
     SCOPED_TRACE(describe(op, layout, columns, ldx, ldb));
-    EXPECT_EQ(layer::sparse_qr(op, p.a, p.general, layout, columns, x, ldx, b, ldb), status);
+    EXPECT_EQ(layer::sparse_qr(op, p.a, general, layout, columns, x, ldx, b, ldb), status);
     EXPECT_EQ(layer::sparse_qr_solve(op, p.a, nullptr, layout, columns, x, ldx, b, ldb), status);
     EXPECT_EQ(layer::sparse_qr_qmult(op, p.a, layout, columns, x, ldx, b, ldb), status);
     EXPECT_EQ(layer::sparse_qr_rsolve(op, p.a, layout, columns, x, ldx, b, ldb), status);
@@ -275,9 +275,9 @@ TEST(sparse_qr, refuses_steps_out_of_order_and_handles_that_it_does_not_serve) {
   EXPECT_EQ(p.solve(x, x), ZEB_SPARSE_NULL_ARGUMENT);
 
   EXPECT_EQ(problem(transposed(model)).reorder(), ZEB_SPARSE_INVALID);
-  EXPECT_EQ(zeb_sparse_qr_reorder_i4(stored_matrix(model, {}, false), p.general), 5);
+  EXPECT_EQ(zeb_sparse_qr_reorder_i4(stored_matrix(model, {}, false), general), 5);
   const stored_matrix complex(integer_sparse<zeb_complex_double>(3, 2));
-  EXPECT_EQ(zeb_sparse_qr_reorder_i4(complex, p.general), 5);
+  EXPECT_EQ(zeb_sparse_qr_reorder_i4(complex, general), 5);
 }
 
 TEST(sparse_qr, fails_on_a_graph_beyond_an_int) {

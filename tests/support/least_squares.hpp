@@ -65,7 +65,6 @@ struct fit {
 /// The steps on one handle, each with its status.
 template <class T>
 struct qr_steps {
-  static constexpr sparse_matrix_descr general = {ZEB_SPARSE_GENERAL, 0, 0};
   static constexpr int plain = ZEB_SPARSE_PLAIN, layout = ZEB_SPARSE_ROW_MAJOR;
   using vector = std::vector<T>;
 

@@ -8,12 +8,21 @@
 
 namespace zeb::test {
 
+constexpr sparse_matrix_descr general{ZEB_SPARSE_GENERAL, 0, 0};
+constexpr sparse_matrix_descr upper_symmetric{ZEB_SPARSE_SYMMETRIC, ZEB_SPARSE_UPPER,
+                                              ZEB_SPARSE_NON_UNIT};
+
 /// Owns a handle; `out()` is the address for an entry that makes one.
 class handle {
  public:
   handle() = default;
   handle(handle&& other) noexcept : a_(std::exchange(other.a_, nullptr)) {}
   ~handle() { zeb_sparse_destroy_i4(a_); }
+
+  handle& operator=(handle other) noexcept {
+    std::swap(a_, other.a_);
+    return *this;
+  }
 
   operator sparse_matrix_handle*() const { return a_; }
   sparse_matrix_handle* operator->() const { return a_; }
