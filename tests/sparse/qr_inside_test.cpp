@@ -148,7 +148,7 @@ template <class T>
 struct checked_problem {
   checked_problem(csr_matrix<T> matrix, bool with_hint, vertex_ordering order = as_written)
       : a(std::move(matrix)), b(random_vector<T>(a.rows)), x(a.columns), qr{owner} {
-    EXPECT_EQ(reorder(owner, qr.general, order), ZEB_SPARSE_OK);
+    EXPECT_EQ(reorder(owner, general, order), ZEB_SPARSE_OK);
     if (with_hint) qr.detect_rank();
     EXPECT_EQ(qr.factorize(), ZEB_SPARSE_OK);
     EXPECT_EQ(qr.solve(b, x), ZEB_SPARSE_OK);
