@@ -68,6 +68,10 @@ struct lanes {
     for (int w = 0; w < width; ++w) lane[w] += other.lane[w];
     return *this;
   }
+  lanes& operator-=(const lanes& other) {
+    for (int w = 0; w < width; ++w) lane[w] -= other.lane[w];
+    return *this;
+  }
   friend lanes operator+(lanes x, const lanes& y) { return x += y; }
   friend lanes operator*(T factor, lanes x) {
     for (int w = 0; w < width; ++w) x.lane[w] *= factor;

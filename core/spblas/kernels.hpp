@@ -4,6 +4,7 @@
 
 #include "core/spblas/access.hpp"
 #include "core/spblas/dense.hpp"
+#include "core/spblas/pivot.hpp"
 
 namespace zeb::core::spblas {
 
@@ -102,12 +103,17 @@ template <class T, class Access, class Panel>
     const unsigned known = form.lower() ? i : form.takes(1) ? INT_MAX - i : 0;
     a.walk(i, [&](int j, T stored) {
       if (j - first_known < known) [[likely]] {
-        rest += -form.value(stored) * c[j];
+        rest -= form.value(stored) * c[j];
       } else if (j == i) {
         pivot += stored;
       }
     });
-    c.set(i, form.unit ? rest : rest / form.value(pivot));
+    if (form.unit) {
+      c.set(i, rest);
+    } else {
+      pivot = form.value(pivot);
+      c.set(i, form.type == 'd' ? rest / pivot : divided_by_pivot(rest, pivot));
+    }
   }
 }
 
@@ -121,7 +127,7 @@ template <class T, class Access, class Panel>
       a.walk(i, [&](int j, T stored) {
         if (j == i) pivot += stored;
       });
-      c.set(i, c[i] / form.value(pivot));
+      c.set(i, divided_by_pivot(c[i], form.value(pivot)));
     }
     const auto unknown = c[i];
     a.walk(i, [&](int j, T stored) {

@@ -131,6 +131,15 @@ TYPED_TEST(sparse_solve, divides_by_a_skyline_diagonal_whose_square_is_out_of_ra
   expect_solves(options(format::sky, "NDLNF"), a, 2, T{1});
 }
 
+TYPED_TEST(sparse_solve, divides_by_a_pivot_whose_reciprocal_is_out_of_range) {
+  using T = TypeParam;
+  const T tiny = std::numeric_limits<real_t<T>>::min() / 256;
+  const sparse<T> a{2, 2, {{0, 0, tiny}, {1, 0, tiny}, {1, 1, -tiny}}};
+  for (const char* letters : {"NTLNF", "TTLNF"}) {
+    expect_solves(options(format::csr, letters), a, 5, T{1});
+  }
+}
+
 TEST(sparse_solve_with_zero_alpha, reads_nothing_in_bsrsv_and_skyline) {
   const matrix<double> zeros(4, 1), unknown(4, 1, not_a_number<double>);
   auto y = unknown, z = unknown, c = unknown;

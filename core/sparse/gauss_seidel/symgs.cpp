@@ -4,8 +4,10 @@
 /// that vector, so a step that fails has not touched x.
 
 #include <algorithm>
+#include <functional>
 
 #include "core/spblas/access.hpp"
+#include "core/spblas/pivot.hpp"
 #include "zeb/sparse/gauss_seidel.h"
 #include "zeb_core/define.hpp"
 #include "zeb_core/sparse/gauss_seidel.hpp"
@@ -13,6 +15,7 @@
 namespace zeb::sparse {
 namespace {
 
+using core::spblas::divided_by_pivot;
 using core::spblas::matrix_form;
 
 matrix_form form_of(int type, int fill, int diag) {
@@ -38,49 +41,58 @@ struct stored_step {
   bool is_mirrored() const { return form.where == core::spblas::placement::mirrored; }
 
   /// Calls left(column, value) and right(column, value) for the stored entries of row i that count
-  /// on either side of the diagonal, and returns the diagonal element.
-  template <class Left, class Right>
+  /// on either side of the diagonal, and returns the diagonal element. A sorted row takes one turn
+  /// of the outer loop, and its entries come in the order in which a sweep finds their unknowns.
+  template <direction way = direction::forward, class Left, class Right>
   T walk(int i, Left left, Right right) const {
-    const bool takes_left = form.takes(-1), takes_right = form.takes(1);
-    T diagonal{0};
-    for (int e = pattern.begin(i), end = pattern.end(i); e < end; ++e) {
-      const int j = pattern.column(e);
-      if (j < i) {
-        if (takes_left) left(j, values[e]);
-      } else if (j > i) {
-        if (takes_right) right(j, values[e]);
-      } else {
-        diagonal += values[e];
+    constexpr bool forward = way == direction::forward;
+    std::ptrdiff_t e = forward ? pattern.begin(i) : pattern.end(i) - 1;
+    const std::ptrdiff_t end = forward ? pattern.end(i) : pattern.begin(i) - 1;
+    const int own_index = i + pattern.base;
+    const auto take_while = [&](auto lies, bool counts, auto visit) {
+      for (; e != end && lies(pattern.indices[e], own_index); e += forward ? 1 : -1) {
+        if (counts) visit(std::ptrdiff_t{pattern.indices[e]} - pattern.base, values[e]);
       }
+    };
+    T diagonal{0};
+    while (e != end) {
+      if (forward) take_while(std::less(), form.takes(-1), left);
+      if (!forward) take_while(std::greater(), form.takes(1), right);
+      take_while(std::equal_to(), true, [&](std::ptrdiff_t, T value) { diagonal += value; });
+      if (forward) take_while(std::greater(), form.takes(1), right);
+      if (!forward) take_while(std::less(), form.takes(-1), left);
     }
     return form.unit ? T{1} : form.diagonal_value(diagonal);
   }
 
-  static constexpr auto skip = [](int, T) {};
+  static constexpr auto skip = [](std::ptrdiff_t, T) {};
 
   /// Takes the mirror image of row i, times `factor`, off the work vector.
   T scatter(int i, T factor) const {
-    const auto subtract = [&](int j, T value) { work[j] -= form.mirror_value(value) * factor; };
+    const auto subtract = [&](std::ptrdiff_t j, T value) {
+      work[j] -= form.mirror_value(value) * factor;
+    };
     return walk(i, subtract, subtract);
   }
 
-  T start_value(int j) const { return alpha == T{0} ? T{0} : alpha * x[j]; }
+  T start_value(std::ptrdiff_t j) const { return alpha == T{0} ? T{0} : alpha * x[j]; }
   /// The entries beyond the rows are never written.
-  T final_value(int j) const { return j < rows ? x[j] : start_value(j); }
+  T final_value(std::ptrdiff_t j) const { return j < rows ? x[j] : start_value(j); }
 
   /// Finds the unknown of row i from `rest`, the work vector left of the diagonal, and the start
   /// values or the final ones right of it. False if the diagonal element is 0.
   template <direction way>
   bool solve_row(int i, T rest, T& unknown) const {
     T left{0}, right{0};
-    const auto add_left = [&](int j, T value) { left += value * work[j]; };
-    const auto add_right = [&](int j, T value) {
+    const auto add_left = [&](std::ptrdiff_t j, T value) { left += value * work[j]; };
+    const auto add_right = [&](std::ptrdiff_t j, T value) {
       if (way == direction::backward) right += value * final_value(j);
       if (way == direction::forward && alpha != T{0}) right += value * x[j];
     };
-    const T diagonal = walk(i, add_left, add_right);
-    if (way == direction::forward) right *= alpha;
-    unknown = (rest - right - left) / diagonal;
+    const T diagonal = walk<way>(i, add_left, add_right);
+    // The side with the newest unknown comes last.
+    rest = way == direction::forward ? rest - alpha * right - left : rest - left - right;
+    unknown = divided_by_pivot(rest, diagonal);
     return diagonal != T{0};
   }
 
@@ -114,13 +126,13 @@ struct stored_step {
     }
     for (int i = 0; i < rows; ++i) {
       T left{0};
-      const auto add_left = [&](int j, T value) { left += value * x[j]; };
+      const auto add_left = [&](std::ptrdiff_t j, T value) { left += value * x[j]; };
       const T diagonal = walk(i, add_left, skip);
-      x[i] = (work[i] - left) / diagonal;
+      x[i] = divided_by_pivot(work[i] - left, diagonal);
       work[i] = b[i] - left;
     }
     for (int i = rows - 1; i >= 0; --i) {
-      x[i] = work[i] / walk(i, skip, skip);
+      x[i] = divided_by_pivot(work[i], walk(i, skip, skip));
       scatter(i, x[i]);
     }
     return true;
@@ -135,7 +147,7 @@ struct stored_step {
     std::fill_n(y, rows, T{0});
     for (int i = 0; i < rows; ++i) {
       T sum{0};
-      const auto add = [&](int j, T value) {
+      const auto add = [&](std::ptrdiff_t j, T value) {
         sum += value * final_value(j);
         if (is_mirrored()) y[j] += form.mirror_value(value) * x[i];
       };

@@ -1,0 +1,20 @@
+/// The last step of a row in a substitution.
+#pragma once
+
+#include <cmath>
+#include <complex>
+
+namespace zeb::core::spblas {
+
+/// rest / pivot. The pivot is known long before the rest, so by way of its reciprocal only a
+/// product lies between one unknown and the next. That does not do at the ends of the range.
+template <class Rest, class T>
+Rest divided_by_pivot(const Rest& rest, T pivot) {
+  const T reciprocal = T{1} / pivot;
+  if (std::isnormal(std::abs(std::real(reciprocal)) + std::abs(std::imag(reciprocal)))) [[likely]] {
+    return reciprocal * rest;
+  }
+  return rest / pivot;
+}
+
+}  // namespace zeb::core::spblas
