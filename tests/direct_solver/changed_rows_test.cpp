@@ -2,6 +2,17 @@
 
 #include "tests/direct_solver/fused.hpp"
 #include "tests/support/core_watch.hpp"
+#include "zeb/serv.h"
+
+namespace {
+
+int stopping_percentage = -1;
+
+}  // namespace
+
+int zeb_serv_progress(const int*, const int* percent, const char*, int) noexcept {
+  return *percent == stopping_percentage;
+}
 
 namespace zeb::test {
 namespace {
@@ -102,6 +113,56 @@ TEST(change_list, is_in_force_only_while_the_saved_values_belong_to_the_factor) 
     s.set({{ZEB_KIV_CHANGED_ROWS, 1}});
     for (int attempt = 0; attempt < 2; ++attempt) EXPECT_EQ(s.run(22), ZEB_KIV_BAD_PIVOT);
   }));
+}
+
+// The caller goes back to the matrix of the last call that succeeded, so no row has changed.
+TEST(change_list, is_not_in_force_after_a_factorization_that_was_stopped) {
+  const csr_matrix<> whole = matrix_of_type<double>(-2, small);
+  for (const int percentage : {0, 100}) {
+    fused_solver<double> s(-2, whole, {{ZEB_KIV_CHANGED_ROWS, 1}});
+    s.set_matrix(with_changed_row(-2, whole, 5));
+    s.list_rows({5});
+    stopping_percentage = percentage;
+    EXPECT_EQ(s.run(22), ZEB_KIV_STOPPED);
+    stopping_percentage = -1;
+
+    s.set_matrix(whole);
+    s.list_rows({});
+    EXPECT_LE(s.error_of(23, whole), accurate) << percentage;
+  }
+}
+
+TEST(change_list, that_is_bad_is_refused_while_in_force_and_changes_nothing) {
+  const csr_matrix<> whole = matrix_of_type<double>(11, small);
+  const std::vector<int> bad_lists[] = {{}, {-1}, {1, -1, 0}, {2, 0, 0, whole.rows, 0}};
+  for (const std::vector<int>& list : bad_lists) {
+    solver<double> s(11, whole, {{ZEB_KIV_CHANGED_ROWS, 1}});
+    s.permutation = list;
+    ASSERT_EQ(s.run(12), 0) << "the first factorization does not read it";
+    EXPECT_EQ(s.run(22), ZEB_KIV_BAD_INPUT);
+    EXPECT_LE(s.error_of(33, whole), accurate);
+  }
+}
+
+// The routines get the clean copy, whose entries lie elsewhere than the caller's.
+TEST(change_list, names_the_rows_of_a_pattern_that_is_not_clean) {
+  csr_matrix<> whole = matrix_of_type<double>(11, small);
+  solver<double> s(11, whole, {{ZEB_KIV_CHANGED_ROWS, 1}});
+  const auto give_each_entry_in_halves = [&] {
+    s.a = {whole.rows, whole.columns, 1};
+    for (int i = 0; i < whole.rows; ++i) {
+      for (int half = 0; half < 2; ++half) {
+        whole.for_each_in_row(i, [&](int j, double value) { s.a.append(j, value / 2); });
+      }
+      s.a.end_row();
+    }
+  };
+  give_each_entry_in_halves();
+  ASSERT_EQ(s.run(12), 0);
+  whole = with_changed_row(11, whole, 40);
+  give_each_entry_in_halves();
+  s.permutation = {1, 40, 0};
+  EXPECT_LE(s.error_of(23, whole), accurate);
 }
 
 TEST(change_list, leaves_other_supernodes_and_other_matrices_alone) {

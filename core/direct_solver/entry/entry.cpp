@@ -188,6 +188,7 @@ int factorize(solver_call<T>& call, int* parameters) {
   factor.negative = parameters[ZEB_KIV_NEGATIVE] = state.params[ZEB_KIV_NEGATIVE];
   if (error != 0) return error;
   factor.route = call.factor_by;
+  factor.values_saved = call.factor_by == factor_route::fused;
   state.last_factorized = call.matrix_number;
   return ZEB_KIV_SUCCESS;
 }

@@ -129,7 +129,6 @@ int factor_by_fused(solver_call<T>& call, pivot_counts& counts) {
     counts.perturbed = call.state.params[ZEB_KIV_PERTURBED];
     if (error != 0) return error == -1 ? ZEB_KIV_BAD_PIVOT : error;
     count_inertia(call, counts);
-    call.factor().values_saved = true;
     call.has_solved = solves;
     return ZEB_KIV_SUCCESS;
   }
