@@ -11,9 +11,11 @@ namespace zeb::bench {
 namespace {
 
 using test::csr_matrix;
-using test::general;
 using test::handle;
 using test::upper_symmetric;
+
+/// As sp2md wants it.
+constexpr sparse_matrix_descr general{ZEB_SPARSE_GENERAL, ZEB_SPARSE_FULL, ZEB_SPARSE_NON_UNIT};
 
 csr_matrix<> random_square(int seed = 1) { return test::random_rows(100'000, 100'000, 12, seed); }
 

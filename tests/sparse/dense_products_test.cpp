@@ -5,6 +5,8 @@
 namespace zeb::test {
 namespace {
 
+/// Unlike the other entries, sp2md reads the diagonal option of a general matrix.
+constexpr sparse_matrix_descr non_unit_general{ZEB_SPARSE_GENERAL, 0, ZEB_SPARSE_NON_UNIT};
 constexpr int by_rows = ZEB_SPARSE_ROW_MAJOR, by_columns = ZEB_SPARSE_COLUMN_MAJOR;
 
 template <class T>
@@ -69,8 +71,8 @@ TYPED_TEST(dense_product, sp2md_on_every_pair_of_forms) {
     const bool is_served = blocks_suit_base(a) && blocks_suit_base(b);
     for_each_update<T>([&](const dense_update<T>& update) {
       matrix<T> c = update.initial(x.rows(), y.columns());
-      ASSERT_EQ(layer::sparse_sp2md(op_a, general, a, op_b, general, b, update.alpha, update.beta,
-                                    c.data(), update.layout, c.ld()),
+      ASSERT_EQ(layer::sparse_sp2md(op_a, non_unit_general, a, op_b, non_unit_general, b,
+                                    update.alpha, update.beta, c.data(), update.layout, c.ld()),
                 is_served ? ZEB_SPARSE_OK : ZEB_SPARSE_UNSUPPORTED);
       EXPECT_TRUE(!is_served || same(c, update.expected(x, y)));
     });
@@ -195,20 +197,21 @@ TEST(dense_products, wrong_arguments_give_their_status) {
   const wrong_operands x;
   double dense[200] = {};
   const auto sp2md = [&](sparse_matrix_handle* a, sparse_matrix_handle* b, int operation = plain,
-                         sparse_matrix_descr descr = general, int layout = by_rows, int ldc = 12) {
-    return layer::sparse_sp2md(plain, general, a, operation, descr, b, 1.0, 0.0, dense, layout,
-                               ldc);
+                         sparse_matrix_descr descr = non_unit_general, int layout = by_rows,
+                         int ldc = 12) {
+    return layer::sparse_sp2md(plain, non_unit_general, a, operation, descr, b, 1.0, 0.0, dense,
+                               layout, ldc);
   };
   EXPECT_EQ(sp2md(x.square, nullptr), ZEB_SPARSE_NULL_ARGUMENT);
   EXPECT_EQ(sp2md(x.square, x.square, 13), ZEB_SPARSE_INVALID);
-  EXPECT_EQ(sp2md(x.square, x.square, plain, general, 103), ZEB_SPARSE_INVALID);
-  EXPECT_EQ(sp2md(x.square, x.square, plain, general, by_rows, -1), ZEB_SPARSE_INVALID);
+  EXPECT_EQ(sp2md(x.square, x.square, plain, non_unit_general, 103), ZEB_SPARSE_INVALID);
+  EXPECT_EQ(sp2md(x.square, x.square, plain, non_unit_general, by_rows, -1), ZEB_SPARSE_INVALID);
   EXPECT_EQ(sp2md(x.wide, x.square), ZEB_SPARSE_INVALID);
   EXPECT_EQ(sp2md(x.square, x.counted, ZEB_SPARSE_TRANSPOSED), ZEB_SPARSE_FAILED);
-  EXPECT_EQ(
-      sp2md(x.square, x.square, plain, {ZEB_SPARSE_SYMMETRIC, ZEB_SPARSE_LOWER, general.diag}),
-      ZEB_SPARSE_UNSUPPORTED);
-  EXPECT_EQ(sp2md(x.square, x.square, plain, {general.type, 0, ZEB_SPARSE_UNIT}),
+  EXPECT_EQ(sp2md(x.square, x.square, plain,
+                  {ZEB_SPARSE_SYMMETRIC, ZEB_SPARSE_LOWER, non_unit_general.diag}),
+            ZEB_SPARSE_UNSUPPORTED);
+  EXPECT_EQ(sp2md(x.square, x.square, plain, {non_unit_general.type, 0, ZEB_SPARSE_UNIT}),
             ZEB_SPARSE_UNSUPPORTED);
   for (const auto& [a, b] : x.unsupported_pairs()) {
     EXPECT_EQ(sp2md(a, b), b == x.csc ? ZEB_SPARSE_OK : ZEB_SPARSE_UNSUPPORTED);
