@@ -11,6 +11,7 @@
 #include "core/openblas.hpp"
 #include "zeb_core/blas.hpp"
 #include "zeb_core/define.hpp"
+#include "zeb_core/magnitude.hpp"
 #include "zeb_core/simd.hpp"
 
 ZEB_OPENBLAS(icamax, ZEB_IAMAX(, zeb_complex_float, float))
@@ -19,19 +20,14 @@ ZEB_OPENBLAS(izamax, ZEB_IAMAX(, zeb_complex_double, double))
 namespace zeb::core {
 namespace {
 
-template <class R>
-R size_of(std::complex<R> z) {
-  return std::abs(z.real()) + std::abs(z.imag());
-}
-
 /// As in the reference BLAS, a NaN wins only as the first element. Positions count from 0.
 template <class R>
 int search_one_by_one(int n, const std::complex<R>* x) {
   int position = 0;
-  R largest = size_of(x[0]);
+  R largest = cabs1(x[0]);
   for (int i = 1; i < n; ++i) {
-    if (size_of(x[i]) > largest) {
-      largest = size_of(x[i]);
+    if (cabs1(x[i]) > largest) {
+      largest = cabs1(x[i]);
       position = i;
     }
   }
@@ -111,7 +107,7 @@ int largest_element(int n, const T* x, int incx) {
   if (n < 1 || incx != 1) return overloads<openblas::icamax, openblas::izamax>{}(n, x, incx);
   const int position = with_widest_vectors([&](auto bytes) {
     constexpr int lanes = bytes / sizeof(real_t<T>);
-    if (n < lanes || std::isnan(size_of(x[0]))) return search_one_by_one(n, x);
+    if (n < lanes || std::isnan(cabs1(x[0]))) return search_one_by_one(n, x);
     return search_by_lanes<real_t<T>, lanes>::position_of_largest(n, x);
   });
   return position + 1;

@@ -9,6 +9,7 @@
 #include "core/openblas.hpp"
 #include "zeb_core/blas.hpp"
 #include "zeb_core/define.hpp"
+#include "zeb_core/magnitude.hpp"
 #include "zeb_core/simd.hpp"
 
 namespace zeb::core {
@@ -49,9 +50,7 @@ real_t<T> asum(int n, const T* x, int incx) {
                              reinterpret_cast<const real_t<T>*>(x));
   }
   real_t<T> sum = 0;
-  for (std::ptrdiff_t i = 0; i < n; ++i) {
-    sum += std::abs(std::real(x[i * incx])) + std::abs(std::imag(x[i * incx]));
-  }
+  for (std::ptrdiff_t i = 0; i < n; ++i) sum += cabs1(x[i * incx]);
   return sum;
 }
 

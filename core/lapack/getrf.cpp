@@ -13,6 +13,7 @@
 #include "zeb_core/blas.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/lapack/auxiliary.hpp"
+#include "zeb_core/magnitude.hpp"
 #include "zeb_core/split.hpp"
 
 namespace zeb::core {
@@ -21,21 +22,11 @@ namespace {
 /// The widest panel that goes through plain loops.
 constexpr int narrow_panel = 16;
 
-/// |re| + |im|, by which pivots are compared.
-template <class T>
-real_t<T> magnitude(T x) {
-  if constexpr (is_complex<T>) {
-    return std::abs(x.real()) + std::abs(x.imag());
-  } else {
-    return std::abs(x);
-  }
-}
-
 /// An integer in the order of the magnitudes: the compiler vectorizes a maximum only of those.
 template <class T>
 auto rank_of(T x) {
   using integer = std::conditional_t<sizeof(real_t<T>) == 4, std::int32_t, std::int64_t>;
-  return std::bit_cast<integer>(magnitude(x));
+  return std::bit_cast<integer>(cabs1(x));
 }
 
 /// The stretch of a long column that holds its first largest element.
@@ -72,7 +63,7 @@ int index_of_largest(int m, const T* x) {
 template <class T>
 void divide_by_pivot(int m, T* x, T pivot) {
   // The reciprocal of a tiny pivot would overflow.
-  if (magnitude(pivot) < std::numeric_limits<real_t<T>>::min()) {
+  if (cabs1(pivot) < std::numeric_limits<real_t<T>>::min()) {
     for (int i = 0; i < m; ++i) x[i] /= pivot;
   } else {
     const T reciprocal = T{1} / pivot;

@@ -7,6 +7,7 @@
 #include "core/openblas.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/lapack/eigen.hpp"
+#include "zeb_core/magnitude.hpp"
 
 // Fortran compilers disagree on how a complex result is returned; the real routine takes parts.
 #define ZEB_LADIV_BY_PARTS(name, T, R) \
@@ -21,7 +22,7 @@ namespace {
 template <class R>
 bool is_moderate(std::complex<R> z) {
   constexpr R limit = std::is_same_v<R, float> ? 0x1p40 : 0x1p400;
-  const R size = std::abs(z.real()) + std::abs(z.imag());
+  const R size = cabs1(z);
   return size > 1 / limit && size < limit;
 }
 

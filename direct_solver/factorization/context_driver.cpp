@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "direct_solver/factorization/schur.hpp"
+#include "direct_solver/one_based_ranges.hpp"
 #include "zeb/direct_solver/factorization.h"
 #include "zeb_core/define.hpp"
 #include "zeb_core/direct_solver/factor_kernels.hpp"
@@ -16,32 +17,6 @@
 
 namespace zeb::direct_solver {
 namespace {
-
-/// While it lives, the context's pairs of supernodes count from 1, as the kernels want them.
-class one_based_ranges {
- public:
-  explicit one_based_ranges(const context_base& context) : context_(context) { shift(1); }
-  ~one_based_ranges() { shift(-1); }
-
-  one_based_ranges(const one_based_ranges&) = delete;
-  one_based_ranges& operator=(const one_based_ranges&) = delete;
-
- private:
-  void shift(int by) const {
-    const auto shift_pairs = [by](int* pair, int count) {
-      for (; count > 0; --count, pair += 2) {
-        if (pair[0] > pair[1]) continue;
-        pair[0] += by;
-        pair[1] += by;
-      }
-    };
-    const int group = context_.part_count >= 2 ? context_.part_count : context_.thread_parts;
-    shift_pairs(context_.range_table_a.data(), 2 * context_.range_count_a);
-    shift_pairs(context_.range_table_b.data(), context_.range_count_b * group);
-  }
-
-  const context_base& context_;
-};
 
 /// What all kernel calls of one run share.
 class kernel_caller {
@@ -97,7 +72,9 @@ class context_factorization {
     }
     kernel_caller call(context_);
     std::fill_n(context_.fill_counts.data(), context_.nsuper, 0);
-    const one_based_ranges one_based(context_);
+    const int group = context_.part_count >= 2 ? context_.part_count : context_.thread_parts;
+    const one_based_ranges tree(context_.range_table_a.data(), 2 * context_.range_count_a);
+    const one_based_ranges threads(context_.range_table_b.data(), context_.range_count_b * group);
     prepare_main_pass(has_schur() && !sparse);
 
     if (!run_pass(call, 1)) return ZEB_KIV_NO_MEMORY;

@@ -8,6 +8,7 @@
 #include <atomic>
 #include <memory>
 
+#include "direct_solver/one_based_ranges.hpp"
 #include "direct_solver/solve/kernels.hpp"
 #include "zeb/direct_solver/solve.h"
 #include "zeb/direct_solver/threads.h"
@@ -32,28 +33,6 @@ void slv_spin_wait(slv_sync_record& barrier, int team) {
 namespace {
 
 constexpr int failed = -2;
-
-/// Has the pairs of a range table count from 1 while it lives. Empty pairs stay as they are.
-class one_based_ranges {
- public:
-  one_based_ranges(int* table, int pairs) : table_(table), pairs_(pairs) { shift(1); }
-  ~one_based_ranges() { shift(-1); }
-
-  one_based_ranges(const one_based_ranges&) = delete;
-  one_based_ranges& operator=(const one_based_ranges&) = delete;
-
- private:
-  void shift(int by) const {
-    for (int index = 0; index < pairs_; ++index) {
-      if (pair_at(table_, index).empty()) continue;
-      table_[2 * index] += by;
-      table_[2 * index + 1] += by;
-    }
-  }
-
-  int* table_;
-  int pairs_;
-};
 
 /// What differs between the driver for one column and the one for several.
 template <class T>

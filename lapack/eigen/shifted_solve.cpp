@@ -10,14 +10,10 @@
 #include "zeb_core/define.hpp"
 #include "zeb_core/lapack/auxiliary.hpp"
 #include "zeb_core/lapack/eigen.hpp"
+#include "zeb_core/magnitude.hpp"
 
 namespace zeb::lapack {
 namespace {
-
-template <class R>
-R cabs1(std::complex<R> z) {
-  return std::abs(z.real()) + std::abs(z.imag());
-}
 
 /// Half of cabs1, which is finite for every finite number.
 template <class R>

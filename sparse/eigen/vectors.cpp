@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "zeb_core/blas.hpp"
+#include "zeb_core/magnitude.hpp"
 
 namespace zeb::sparse::eigen {
 namespace {
@@ -24,9 +25,6 @@ void subtract(multiple<T> known, row_block rows, T* w) {
   core::axpy(rows.count, static_cast<T>(-known.factor), known.vector + rows.first, 1,
              w + rows.first, 1);
 }
-
-/// Unlike std::max, it keeps a NaN of either side.
-double larger(double x, double y) { return x < y || std::isnan(y) ? y : x; }
 
 }  // namespace
 

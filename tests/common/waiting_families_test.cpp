@@ -87,7 +87,8 @@ TEST_P(waiting_families, the_direct_solver_finishes) {
     bool with_inverse = false;
   } ways[] = {{ZEB_KIV_REAL_POSITIVE_DEFINITE, ZEB_KIV_FACTOR_TASK_QUEUE, ZEB_KIV_SOLVE_THREADED},
               {ZEB_KIV_REAL_UNSYMMETRIC, ZEB_KIV_FACTOR_TASK_QUEUE, ZEB_KIV_SOLVE_LEVELS},
-              {ZEB_KIV_REAL_INDEFINITE, ZEB_KIV_FACTOR_CONTEXT, ZEB_KIV_SOLVE_CONTEXT, true}};
+              {ZEB_KIV_REAL_INDEFINITE, ZEB_KIV_FACTOR_CONTEXT, ZEB_KIV_SOLVE_CONTEXT, true},
+              {ZEB_KIV_REAL_INDEFINITE, ZEB_KIV_FACTOR_FUSED, ZEB_KIV_SOLVE_FUSED}};
   for (const auto& way : ways) {
     // The threaded solve uses its threads from order 2000 on.
     const auto a = matrix_of_type<double>(way.type, grid{14, 13, 12});

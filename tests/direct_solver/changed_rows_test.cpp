@@ -25,7 +25,7 @@ constexpr grid small = {9, 8}, medium = {35, 31};
 template <class T>
 csr_matrix<T> with_changed_row(int type, const csr_matrix<T>& a, int row) {
   const int last = a.ja[a.ia[row + 1] - 2] - 1;
-  return changed(a, [&](int i, int j, T value) {
+  return with_values(a, [&](int i, int j, T value) {
     const bool is_mirror = !direct_solver::is_unsymmetric(type) && i == last && j == row;
     if (!is_mirror && (i != row || j != last)) return value;
     const double sign = is_mirror && direct_solver::is_hermitian(type) ? -1 : 1;
@@ -233,8 +233,8 @@ template <class T>
 struct nearby_problem : fused_solver<T> {
   explicit nearby_problem(int matrix_type, const solver_settings& settings = {})
       : fused_solver<T>(matrix_type, unbalanced<T>(matrix_type, small, 2, 72), settings),
-        whole(changed(unbalanced<T>(matrix_type, small, 2, 72),
-                      [](int, int, T value) { return value * 1.01; })) {
+        whole(with_values(unbalanced<T>(matrix_type, small, 2, 72),
+                          [](int, int, T value) { return value * 1.01; })) {
     this->set_matrix(whole);
   }
 

@@ -180,7 +180,7 @@ TEST(disk_failures, pivots_that_cannot_serve_are_reported_by_every_method) {
             describe("way", static_cast<int>(way), "type", type, testing::PrintToString(method)));
         analysed s(type, way, method);
         const auto error_with = [&](auto value_of) {
-          s.set_matrix(changed(s.whole, value_of));
+          s.set_matrix(with_values(s.whole, value_of));
           return s.run(22);
         };
         for (const double bad : {NAN, INFINITY}) {

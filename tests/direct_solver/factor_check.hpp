@@ -7,27 +7,10 @@
 #include <vector>
 
 #include "tests/direct_solver/solver.hpp"
+#include "tests/support/entries.hpp"
 #include "tests/support/test.hpp"
 
 namespace zeb::test {
-
-template <class T>
-matrix<T> dense_of(const csr_matrix<T>& a) {
-  matrix<T> dense(a.rows, a.columns, T{}, 0);
-  for (int i = 0; i < a.rows; ++i) a.for_each_in_row(i, [&](int j, T x) { dense(i, j) += x; });
-  return dense;
-}
-
-/// Sets every stored entry to value_of(row, column, its value).
-template <class T, class Function>
-csr_matrix<T> changed(csr_matrix<T> a, Function value_of) {
-  for (int i = 0; i < a.rows; ++i) {
-    for (int e = a.ia[i] - a.base; e < a.ia[i + 1] - a.base; ++e) {
-      a.a[e] = value_of(i, a.ja[e] - a.base, a.a[e]);
-    }
-  }
-  return a;
-}
 
 /// The sum over all supernodes of their columns of L times their rows of U, or of D L'.
 template <class T>
@@ -139,8 +122,8 @@ template <class T>
 csr_matrix<T> matrix_needing_pivots(int type, const csr_matrix<>& pattern) {
   const csr_matrix<T> dominant = matrix_of_type<T>(type, pattern);
   if (direct_solver::is_positive_definite(type)) return dominant;
-  return changed(dominant,
-                 [](int i, int j, T x) { return i == j && i % 2 == 0 ? x * real_t<T>(0.001) : x; });
+  return with_values(
+      dominant, [](int i, int j, T x) { return i == j && i % 2 == 0 ? x * real_t<T>(0.001) : x; });
 }
 
 /// The settings that choose among the methods of a type.
@@ -166,5 +149,15 @@ inline csr_matrix<> uneven_box() {
 
 constexpr int routes_in_memory[] = {ZEB_KIV_FACTOR_TASK_QUEUE, ZEB_KIV_FACTOR_MANY_CORE,
                                     ZEB_KIV_FACTOR_CONTEXT};
+
+/// For a factor of matrix_needing_pivots; a matching may leave it no need of them.
+template <class T>
+void expect_pivots_of_its_kind(const solver<T>& s, const multiplied_factor<T>& factor) {
+  if (s.parameters[ZEB_KIV_MATCHING] != 0) return;
+  EXPECT_EQ(factor.interchanges > 0, !direct_solver::is_positive_definite(s.type));
+  EXPECT_EQ(factor.pairs > 0, s.parameters[ZEB_KIV_PIVOTING] == 1);
+  EXPECT_EQ(factor.column_interchanges > 0,
+            direct_solver::is_unsymmetric(s.type) && s.parameters[ZEB_KIV_ROW_PIVOTS_ONLY] == 0);
+}
 
 }  // namespace zeb::test

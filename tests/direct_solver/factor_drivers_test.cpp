@@ -72,7 +72,7 @@ namespace {
 
 template <class T>
 csr_matrix<T> with_entry(const csr_matrix<T>& a, int row, int column, T value) {
-  return changed(a, [&](int i, int j, T x) { return i == row && j == column ? value : x; });
+  return with_values(a, [&](int i, int j, T x) { return i == row && j == column ? value : x; });
 }
 
 TEST(factor_drivers, use_all_four_kinds_of_update) {
@@ -131,8 +131,8 @@ TEST(factor_drivers, fail_on_values_that_are_not_finite) {
 }
 
 TEST(factor_drivers, fail_on_a_zero_pivot_only_where_none_is_perturbed) {
-  const csr_matrix<> singular = changed(matrix_of_type<double>(11, grid{7, 6}),
-                                        [](int, int j, double x) { return j == 20 ? 0 : x; });
+  const csr_matrix<> singular = with_values(matrix_of_type<double>(11, grid{7, 6}),
+                                            [](int, int j, double x) { return j == 20 ? 0 : x; });
   for (const int route : routes_in_memory) {
     solver<double> s(11, singular, {{path, route}});
     EXPECT_EQ(s.run(12), 0);

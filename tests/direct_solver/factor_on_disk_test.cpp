@@ -51,11 +51,7 @@ TYPED_TEST(factor_on_disk, multiplies_out_in_every_way) {
     if (way_taken(s) == disk_way::branches) {
       EXPECT_GT(store_of(s).control.stage_count, 1);
     }
-    if (s.parameters[ZEB_KIV_MATCHING] != 0) return;
-    EXPECT_EQ(factor.interchanges > 0, !is_positive_definite(s.type));
-    EXPECT_EQ(factor.pairs > 0, s.parameters[ZEB_KIV_PIVOTING] == 1);
-    EXPECT_EQ(factor.column_interchanges > 0,
-              is_unsymmetric(s.type) && s.parameters[ZEB_KIV_ROW_PIVOTS_ONLY] == 0);
+    expect_pivots_of_its_kind(s, factor);
   });
 }
 
@@ -190,7 +186,8 @@ TEST(factor_on_disk, records_no_corner_below_the_last_row) {
 
 TEST(factor_on_disk, keeps_a_factor_for_each_matrix_number) {
   const csr_matrix<> first = matrix_of_type<double>(11, disk_grid);
-  const csr_matrix<> second = changed(first, [](int i, int j, double x) { return i > j ? -x : x; });
+  const csr_matrix<> second =
+      with_values(first, [](int i, int j, double x) { return i > j ? -x : x; });
   for (const disk_way way : disk_ways) {
     solver<double> s(11, first, settings_for<double>(way, 11));
     s.most_factors = 2;

@@ -29,11 +29,7 @@ void expect_factor(solver<T>& s, const csr_matrix<T>& whole) {
   ASSERT_EQ(s.parameters[ZEB_KIV_PERTURBED], 0);
   const multiplied_factor<T> factor(s);
   EXPECT_TRUE(factor.equals(whole));
-  if (s.parameters[ZEB_KIV_MATCHING] != 0) return;
-  EXPECT_EQ(factor.interchanges > 0, !is_positive_definite(s.type));
-  EXPECT_EQ(factor.pairs > 0, s.parameters[ZEB_KIV_PIVOTING] == 1);
-  EXPECT_EQ(factor.column_interchanges > 0,
-            is_unsymmetric(s.type) && s.parameters[ZEB_KIV_ROW_PIVOTS_ONLY] == 0);
+  expect_pivots_of_its_kind(s, factor);
 }
 
 /// By Gauss and Jordan, with row pivots.

@@ -87,7 +87,7 @@ fused_routine<T> routine_named(const std::string& stem) {
 /// The two unknowns of a point are coupled so strongly that the first cannot be the pivot.
 template <class T>
 csr_matrix<T> with_hard_blocks(const row& r) {
-  return changed(matrix_of_type<T>(r.type, small), [&](int i, int j, T value) {
+  return with_values(matrix_of_type<T>(r.type, small), [&](int i, int j, T value) {
     if (direct_solver::is_positive_definite(r.type) || i / 2 != j / 2) return value;
     if (i != j) return value + T{30};
     const bool is_small = i % 2 == 0 || (r.pivoting == 1 && i % 4 == 1);
@@ -327,7 +327,7 @@ TEST(fused_frame, a_failure_is_reported_after_a_solve_that_stays_inside_x) {
   const csr_matrix<> definite = matrix_of_type<double>(2, small);
   fused_solver<double> cholesky(2, definite);
   cholesky.set_matrix(
-      changed(definite, [](int i, int j, double x) { return i == 30 && j == 30 ? -x : x; }));
+      with_values(definite, [](int i, int j, double x) { return i == 30 && j == 30 ? -x : x; }));
   EXPECT_EQ(cholesky.error_of(23, definite), INFINITY);
   EXPECT_EQ(cholesky.last_error, 31);
 

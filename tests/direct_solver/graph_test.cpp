@@ -24,10 +24,6 @@ csr_matrix<> both_triangles(const graph& g) {
   return pattern_where(g.n(), [&](int i, int j) { return std::ranges::binary_search(g[i], j); });
 }
 
-std::vector<int> first_of(const array<int>& values, int count) {
-  return {values.begin(), values.begin() + count};
-}
-
 TEST(adjacency, all_three_ways_give_the_graph) {
   for (const int n : sizes) {
     const graph expected = graph_of(random_pattern(n));

@@ -7,8 +7,13 @@
 #include <vector>
 
 #include "tests/support/problems.hpp"
+#include "zeb_core/array.hpp"
 
 namespace zeb::test {
+
+inline std::vector<int> first_of(const array<int>& values, int count) {
+  return {values.begin(), values.begin() + count};
+}
 
 /// Sorted lists from 0, without the vertex itself.
 struct graph {

@@ -5,6 +5,7 @@
 #include <numeric>
 #include <set>
 
+#include "tests/direct_solver/graphs.hpp"
 #include "tests/direct_solver/solver.hpp"
 #include "tests/support/test.hpp"
 #include "zeb_core/direct_solver/tree.hpp"
@@ -16,28 +17,21 @@ using namespace direct_solver;
 using state = solver_state<double>;
 
 template <class Predicate>
-csr_matrix<> pattern_where(int n, Predicate joins) {
-  csr_matrix<> a{n, n};
-  for (int i = 0; i < n; ++i) {
-    for (int j = 0; j < n; ++j) {
-      if (i == j || joins(std::min(i, j), std::max(i, j))) a.append(j, 1);
-    }
-    a.end_row();
-  }
-  return a;
+csr_matrix<> symmetric_pattern(int n, Predicate joins) {
+  return pattern_where(n, [&](int i, int j) { return joins(std::min(i, j), std::max(i, j)); });
 }
 
 std::map<std::string, csr_matrix<>> shapes() {
-  return {
-      {"grid", grid_matrix({19, 16})},
-      {"box", grid_matrix({6, 6, 5})},
-      {"path", grid_matrix({260})},
-      {"forest", pattern_where(240, [](int i, int j) { return i % 5 == j % 5 && j - i <= 15; })},
-      {"arrow", pattern_where(230, [](int i, int) { return i == 0; })},
-      {"random", pattern_where(150, [](int i, int j) { return scatter_at(i, j) > 0.96; })},
-      {"clique", pattern_where(40, [](int, int) { return true; })},
-      {"diagonal", pattern_where(30, [](int, int) { return false; })},
-      {"one", grid_matrix({1})}};
+  return {{"grid", grid_matrix({19, 16})},
+          {"box", grid_matrix({6, 6, 5})},
+          {"path", grid_matrix({260})},
+          {"forest",
+           symmetric_pattern(240, [](int i, int j) { return i % 5 == j % 5 && j - i <= 15; })},
+          {"arrow", symmetric_pattern(230, [](int i, int) { return i == 0; })},
+          {"random", symmetric_pattern(150, [](int i, int j) { return scatter_at(i, j) > 0.96; })},
+          {"clique", symmetric_pattern(40, [](int, int) { return true; })},
+          {"diagonal", symmetric_pattern(30, [](int, int) { return false; })},
+          {"one", grid_matrix({1})}};
 }
 
 std::vector<int> list_of(const state& s, int supernode) {
@@ -356,7 +350,7 @@ TEST(structure, is_that_of_the_matched_matrix) {
 TEST(structure, never_parts_the_rows_of_a_pivot_of_two) {
   // Rows k and k + n have zero diagonals and are coupled strongly, everything else weakly.
   constexpr int n = 60;
-  csr_matrix<> whole = pattern_where(
+  csr_matrix<> whole = symmetric_pattern(
       2 * n, [](int i, int j) { return j == i + n || (j < n && (j == i + 1 || j == i + 8)); });
   for (int i = 0; i < 2 * n; ++i) {
     for (int e = whole.ia[i]; e < whole.ia[i + 1]; ++e) {

@@ -4,8 +4,10 @@
 
 #include <numeric>
 
+#include "tests/direct_solver/graphs.hpp"
 #include "tests/direct_solver/solver.hpp"
 #include "tests/support/core_watch.hpp"
+#include "tests/support/entries.hpp"
 #include "tests/support/test.hpp"
 #include "zeb_core/direct_solver/names.hpp"
 
@@ -59,14 +61,6 @@ struct conversion {
   real_t<T>* values = nullptr;
   int *ia = nullptr, *ja = nullptr, *start = nullptr;
 };
-
-template <class T>
-matrix<T> dense_of(const csr_matrix<T>& a) {
-  matrix<T> dense(a.rows, a.rows);
-  for (int i = 0; i < a.rows; ++i)
-    a.for_each_in_row(i, [&](int j, T value) { dense(i, j) = value; });
-  return dense;
-}
 
 ZEB_TYPED_SUITE(block_conversion, all_types);
 
@@ -169,8 +163,6 @@ struct context_fixture {
   solver_params params = {};
   solver_context<double> c;
 };
-
-indices first_of(const array<int>& list, int count) { return {list.begin(), list.begin() + count}; }
 
 TEST(block_graph, joins_nodes_by_their_closed_neighbourhoods_unless_they_are_marked) {
   const std::vector<indices> rows = {{0, 1, 2}, {0, 1, 2}, {0, 1, 2, 3}, {2, 3}, {4}, {5}, {6}};

@@ -1,22 +1,15 @@
 #include "tests/support/compact.hpp"
 
-#include <tuple>
-
 #include "tests/support/dense.hpp"
 #include "tests/support/instruction_sets.hpp"
 #include "zeb/lapack.h"
+#include "zeb_core/blas/kernel_interface.hpp"
 
 namespace zeb::test {
 namespace {
 
 /// More than the widest pack holds, and no multiple of any width.
 constexpr int matrix_count = 19;
-
-/// The member of a family for T; overloads cannot tell, since all take arrays of reals.
-template <class T>
-auto member_for(auto s, auto d, auto c, auto z) {
-  return std::get<2 * is_complex<T> + std::is_same_v<real_t<T>, double>>(std::tuple(s, d, c, z));
-}
 
 template <class T>
 class compact_batch : public compact_matrices<T> {
@@ -29,22 +22,22 @@ class compact_batch : public compact_matrices<T> {
 
   int getrfnp() {
     int info = 77;
-    member_for<T>(ZEB_ALL(zeb_lapack_, getrfnp_compact))(
+    core::member_for<T, ZEB_ALL(zeb_lapack_, getrfnp_compact)>(
         storage_.layout, m_, n_, this->data(), this->ld(), &info, storage_.format, matrix_count);
     return info;
   }
 
   int getrinp(int lwork = 1) {
     int info = 77;
-    member_for<T>(ZEB_ALL(zeb_lapack_, getrinp_compact))(storage_.layout, n_, this->data(),
-                                                         this->ld(), &work, lwork, &info,
-                                                         storage_.format, matrix_count);
+    core::member_for<T, ZEB_ALL(zeb_lapack_, getrinp_compact)>(storage_.layout, n_, this->data(),
+                                                               this->ld(), &work, lwork, &info,
+                                                               storage_.format, matrix_count);
     return info;
   }
 
   int potrf(char uplo) {
     int info = 77;
-    member_for<T>(ZEB_ALL(zeb_lapack_, potrf_compact))(
+    core::member_for<T, ZEB_ALL(zeb_lapack_, potrf_compact)>(
         storage_.layout, uplo == 'U' ? ZEB_UPPER : ZEB_LOWER, n_, this->data(), this->ld(), &info,
         storage_.format, matrix_count);
     return info;

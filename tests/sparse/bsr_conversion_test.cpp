@@ -2,6 +2,7 @@
 
 #include "tests/sparse/handles.hpp"
 #include "tests/support/core_watch.hpp"
+#include "zeb_core/blas/kernel_interface.hpp"
 
 namespace zeb::test {
 namespace {
@@ -9,18 +10,11 @@ namespace {
 using enum sparse_format;
 using enum row_placement;
 
-/// The member of a family that has no element in its signature.
-template <class T, class Entry>
-Entry* member_for(Entry* s, Entry* d, Entry* c, Entry* z) {
-  Entry* const by_value_type[] = {d, s, z, c};
-  return by_value_type[int(zeb::sparse::value_type_of<T>)];
-}
-
 ZEB_TYPED_SUITE(bsr_conversion, all_types);
 
 TYPED_TEST(bsr_conversion, transposes_every_block) {
   using T = TypeParam;
-  const auto transpose = member_for<T>(ZEB_ALL(zeb_sparse_, _convert_bsr_transpose_i4));
+  const auto transpose = core::member_for<T, ZEB_ALL(zeb_sparse_, _convert_bsr_transpose_i4)>;
   const core_watch no_leaks;
   for_each_sample<T>([&](const sparse<T>& model, storage_form form) {
     if (form.format != bsr) return;
@@ -38,7 +32,7 @@ TYPED_TEST(bsr_conversion, transposes_every_block) {
 
 TYPED_TEST(bsr_conversion, merges_and_splits_blocks_into_either_layout) {
   using T = TypeParam;
-  const auto bsrbsr = member_for<T>(ZEB_ALL(zeb_sparse_, _bsrbsr_i4));
+  const auto bsrbsr = core::member_for<T, ZEB_ALL(zeb_sparse_, _bsrbsr_i4)>;
   const core_watch no_leaks;
   for_each_sample<T>([&](const sparse<T>& sample, storage_form form) {
     if (form.format != bsr) return;

@@ -10,6 +10,7 @@
 #include "tests/sparse/handles.hpp"
 #include "tests/support/application.hpp"
 #include "tests/support/core_watch.hpp"
+#include "tests/support/entries.hpp"
 #include "tests/support/least_squares.hpp"
 
 namespace {
@@ -58,15 +59,6 @@ struct problem : qr_steps<T> {
 };
 
 template <class T>
-sparse<T> model_of(const csr_matrix<T>& a) {
-  sparse<T> model{a.rows, a.columns};
-  for (int i = 0; i < a.rows; ++i) {
-    a.for_each_in_row(i, [&](int j, T value) { model.entries.push_back({i, j, value}); });
-  }
-  return model;
-}
-
-template <class T>
 testing::AssertionResult minimizes(const sparse<T>& model, const std::vector<T>& x,
                                    const std::vector<T>& b) {
   const sparse_arrays<T> arrays(model, {});
@@ -100,8 +92,8 @@ TYPED_TEST(sparse_qr, solves_graphs_of_every_kind_in_one_call) {
                               block_diagonal<T>(40, 9, 7),
                               full_column,
                               full_row,
-                              model_of(gradient_matrix<T>(9, 9, 9)),
-                              model_of(grid_matrix<T>({.nx = 30, .ny = 30, .convection = 1}))};
+                              entries_in(gradient_matrix<T>(9, 9, 9)),
+                              entries_in(grid_matrix<T>({.nx = 30, .ny = 30, .convection = 1}))};
   for (const sparse<T>& model : models) {
     SCOPED_TRACE(describe(model.rows, 'x', model.columns));
     const std::vector<T> b = random_vector<T>(model.rows);
@@ -191,7 +183,7 @@ TEST(sparse_qr, draws_the_line_of_death_just_below_the_tolerance) {
 }
 
 TEST(sparse_qr, factorizes_other_values_as_a_fresh_handle_would) {
-  const sparse<double> model = model_of(gradient_matrix<double>(12, 12));
+  const sparse<double> model = entries_in(gradient_matrix<double>(12, 12));
   const vector b = random_vector<double>(model.rows);
   for (const bool with_hint : {false, true}) {
     sparse<double> earlier = model;
@@ -210,7 +202,7 @@ TEST(sparse_qr, factorizes_other_values_as_a_fresh_handle_would) {
 }
 
 TYPED_TEST(sparse_qr, gives_the_same_bits_on_any_threads) {
-  const sparse<TypeParam> model = model_of(gradient_matrix<TypeParam>(20, 20, 4));
+  const sparse<TypeParam> model = entries_in(gradient_matrix<TypeParam>(20, 20, 4));
   const auto b = random_vector<TypeParam>(model.rows);
   const auto solution = [&] { return problem(model).solution_from_scratch(b); };
   const auto expected = solution();
@@ -220,14 +212,14 @@ TYPED_TEST(sparse_qr, gives_the_same_bits_on_any_threads) {
 }
 
 TEST(sparse_qr, leaves_every_thread_its_override) {
-  const problem p(model_of(gradient_matrix<double>(40, 40)));
+  const problem p(entries_in(gradient_matrix<double>(40, 40)));
   ASSERT_EQ(p.reorder(), ok);
   ASSERT_EQ(p.factorize(), ok);
   in_application_loop(1000, [](int) { EXPECT_EQ(zeb_serv_set_num_threads_local(0), 0); });
 }
 
 TEST(sparse_qr, carries_nan_through) {
-  sparse<double> model = model_of(gradient_matrix<double>(10, 10));
+  sparse<double> model = entries_in(gradient_matrix<double>(10, 10));
   model.entries[0].value = NAN;
   for (const bool with_hint : {false, true}) {
     EXPECT_TRUE(
@@ -289,7 +281,7 @@ TEST(sparse_qr, fails_on_a_graph_beyond_an_int) {
 }
 
 TEST(sparse_qr, survives_every_refusal_without_a_leak) {
-  const sparse<double> model = model_of(gradient_matrix<double>(4, 4));
+  const sparse<double> model = entries_in(gradient_matrix<double>(4, 4));
   const vector b = random_vector<double>(model.rows);
   for (const bool with_hint : {false, true}) {
     const vector expected = problem(model).solution_from_scratch(b, with_hint);
@@ -315,7 +307,7 @@ TEST(sparse_qr, survives_every_refusal_without_a_leak) {
 }
 
 TEST(sparse_qr, leaves_the_fronts_to_the_workers_that_have_buffers) {
-  const sparse<double> model = model_of(gradient_matrix<double>(10, 10));
+  const sparse<double> model = entries_in(gradient_matrix<double>(10, 10));
   const vector b = random_vector<double>(model.rows);
   const problem p(model);
   const vector expected = p.solution_from_scratch(b);

@@ -4,7 +4,7 @@
 #include <set>
 
 #include "tests/sparse/handles.hpp"
-#include "tests/support/problems.hpp"
+#include "tests/support/entries.hpp"
 #include "zeb_core/sparse/analysis.hpp"
 
 namespace zeb::test {
@@ -59,17 +59,6 @@ csr_matrix<T> random_pattern(int order, int per_row = 2, int base = 0) {
   return with_integers<T>(order, places_of(random_rows(order, order, per_row)), base);
 }
 
-/// With every value replaced by change(row, column, value).
-template <class T, class Change>
-csr_matrix<T> with_values(csr_matrix<T> a, Change change) {
-  for (int i = 0; i < a.rows; ++i) {
-    for (int e = a.ia[i] - a.base; e < a.ia[i + 1] - a.base; ++e) {
-      a.a[e] = change(i, a.ja[e] - a.base, a.a[e]);
-    }
-  }
-  return a;
-}
-
 /// With NaN in all that a descriptor of one triangle must not read.
 template <class T>
 csr_matrix<T> spoiled_outside(const csr_matrix<T>& a, sparse_matrix_descr descr) {
@@ -108,15 +97,6 @@ matrix<T> triangle_times(const csr_matrix<T>& a, int operation, sparse_matrix_de
     });
   }
   return x;
-}
-
-template <class T>
-sparse<T> entries_in(const csr_matrix<T>& a) {
-  sparse<T> model{a.rows, a.columns};
-  for (int i = 0; i < a.rows; ++i) {
-    a.for_each_in_row(i, [&](int j, T value) { model.entries.push_back({i, j, value}); });
-  }
-  return model;
 }
 
 /// A CSR matrix behind a handle whose inspectors a test may call by itself.

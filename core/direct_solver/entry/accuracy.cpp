@@ -6,6 +6,7 @@
 
 #include "zeb_core/define.hpp"
 #include "zeb_core/direct_solver/solve_drivers.hpp"
+#include "zeb_core/magnitude.hpp"
 #include "zeb_core/scratch.hpp"
 
 namespace zeb::direct_solver {
@@ -33,9 +34,6 @@ double modulus(T z) {
     return std::abs(z);
   }
 }
-
-/// A maximum that keeps a NaN.
-double larger(double a, double b) { return a > b || std::isnan(a) ? a : b; }
 
 template <class T>
 double maximum_norm(const T* x, int n) {

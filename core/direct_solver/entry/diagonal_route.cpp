@@ -7,6 +7,7 @@
 #include "zeb_core/define.hpp"
 #include "zeb_core/direct_solver/solve_drivers.hpp"
 #include "zeb_core/direct_solver/solve_kind.hpp"
+#include "zeb_core/magnitude.hpp"
 #include "zeb_core/scratch.hpp"
 
 namespace zeb::direct_solver {

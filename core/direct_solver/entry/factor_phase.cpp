@@ -8,6 +8,7 @@
 #include "core/direct_solver/entry/solve_routes.hpp"
 #include "core/parallel.hpp"
 #include "zeb_core/define.hpp"
+#include "zeb_core/magnitude.hpp"
 #include "zeb_core/split.hpp"
 
 namespace zeb::direct_solver {
@@ -26,7 +27,7 @@ struct value_survey {
 
   /// The modulus is costly, and seldom needed.
   void add(T x) {
-    const real_t<T> bound = std::abs(std::real(x)) + std::abs(std::imag(x));
+    const real_t<T> bound = cabs1(x);
     if (bound <= largest) return;
     has_nan |= std::isnan(bound);
     largest = std::max(largest, std::abs(x));

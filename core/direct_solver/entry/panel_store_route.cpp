@@ -11,6 +11,7 @@
 #include "core/direct_solver/store/panel_store.hpp"
 #include "zeb/direct_solver/panel_factorization.h"
 #include "zeb/direct_solver/threads.h"
+#include "zeb_core/magnitude.hpp"
 
 namespace zeb::direct_solver {
 namespace {

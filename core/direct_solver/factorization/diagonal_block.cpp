@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "zeb_core/lapack/potrf.hpp"
+#include "zeb_core/magnitude.hpp"
 #include "zeb_core/pack.hpp"
 
 namespace zeb::direct_solver {
@@ -22,15 +23,6 @@ constexpr double diagonal_preference = 0.1;
 /// (1 + sqrt(17)) / 8, which bounds the growth of Bunch-Kaufman's elements best.
 constexpr double pair_threshold = 0.6403882032022076;
 
-template <class T>
-real_t<T> magnitude(T x) {
-  if constexpr (is_complex<T>) {
-    return std::abs(x.real()) + std::abs(x.imag());
-  } else {
-    return std::abs(x);
-  }
-}
-
 /// The largest of the entries offered to it, and the place of the first such.
 template <class T>
 struct largest_entry {
@@ -38,7 +30,7 @@ struct largest_entry {
   real_t<T> size = 0;
 
   void offer(const diagonal_block<T>& a, int i, int j) {
-    if (magnitude(a(i, j)) > size) *this = {i, j, magnitude(a(i, j))};
+    if (cabs1(a(i, j)) > size) *this = {i, j, cabs1(a(i, j))};
   }
 
   void offer_column(const diagonal_block<T>& a, int first_row, int j) {
@@ -75,12 +67,12 @@ class elimination {
   }
 
   bool keeps_diagonal(int k, const largest_entry<T>& below) const {
-    return magnitude(a(k, k)) >= R(diagonal_preference) * below.size;
+    return cabs1(a(k, k)) >= R(diagonal_preference) * below.size;
   }
 
   /// Perturbs a small pivot; false if it cannot serve.
   bool settle_pivot(T& pivot) {
-    if (magnitude(pivot) < smallest_pivot_) {
+    if (cabs1(pivot) < smallest_pivot_) {
       pivot = std::real(pivot) < 0 ? -a.pivot_threshold : a.pivot_threshold;
       ++counts_.perturbed;
     }
@@ -135,7 +127,7 @@ class elimination {
   }
 
   int bunch_kaufman_step(int k, const largest_entry<T>& below) {
-    const R alpha = pair_threshold, diagonal = magnitude(a(k, k));
+    const R alpha = pair_threshold, diagonal = cabs1(a(k, k));
     const bool negligible = std::max(diagonal, below.size) < smallest_pivot_;
     if (negligible || !(diagonal < alpha * below.size)) return single_pivot(k, k);
 
@@ -146,7 +138,7 @@ class elimination {
     if (diagonal >= alpha * below.size * (below.size / beside_rival.size)) {
       return single_pivot(k, k);
     }
-    if (magnitude(a(rival, rival)) >= alpha * beside_rival.size) return single_pivot(k, rival);
+    if (cabs1(a(rival, rival)) >= alpha * beside_rival.size) return single_pivot(k, rival);
     return pair_pivot(k, rival);
   }
 

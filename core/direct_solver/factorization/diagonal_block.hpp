@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "zeb_core/direct_solver/factor_kernels.hpp"
+#include "zeb_core/magnitude.hpp"
 
 namespace zeb::direct_solver {
 
@@ -26,11 +27,6 @@ constexpr factor_method method_of(int has_u, int factor_kind, int diagonal_pivot
 
 constexpr bool is_lu(factor_method method) {
   return method == factor_method::row_pivots || method == factor_method::complete_pivots;
-}
-
-template <class T>
-bool is_finite(T x) {
-  return std::isfinite(std::real(x)) && std::isfinite(std::imag(x));
 }
 
 /// The status of a block with a pivot that is not finite, or is zero and may not be perturbed.
@@ -70,7 +66,7 @@ class pair_inverse {
  public:
   /// The corner, which is the block's large entry, scales it: its determinant could overflow.
   pair_inverse(T first, T corner, T second, bool conjugating) {
-    const real_t<T> scale = 1 / (std::abs(std::real(corner)) + std::abs(std::imag(corner)));
+    const real_t<T> scale = 1 / cabs1(corner);
     const T lower = corner * scale, upper = conjugating ? conjugate(lower) : lower;
     scaled_determinant_ = (first * scale) * (second * scale) - lower * upper;
     const T factor = scale / scaled_determinant_;

@@ -6,6 +6,7 @@
 #include "zeb_core/define.hpp"
 #include "zeb_core/lapack/auxiliary.hpp"
 #include "zeb_core/lapack/qr.hpp"
+#include "zeb_core/magnitude.hpp"
 #include "zeb_core/simd.hpp"
 
 namespace zeb::core {
@@ -16,7 +17,7 @@ void check_products(int len, const T* vec, real_t<T> thresh, int& status) {
   const real_t<T> squared_norm = std::real(vec[0]);
   bool usable = squared_norm > 0 && squared_norm >= thresh;
   for (int c = 0; c < len && usable; ++c) {
-    const real_t<T> size = std::abs(std::real(vec[c])) + std::abs(std::imag(vec[c]));
+    const real_t<T> size = cabs1(vec[c]);
     // The vector is no longer than 1, so only a shorter x loses more to underflow than it would.
     usable = std::isfinite(size) && (size >= thresh || squared_norm >= 1);
   }
