@@ -18,12 +18,6 @@ namespace {
 
 constexpr std::size_t mebibyte = 1 << 20;
 
-std::size_t address_space_in_use() {
-  std::size_t pages = 0;
-  std::ifstream("/proc/self/statm") >> pages;
-  return pages * sysconf(_SC_PAGESIZE);
-}
-
 // As when several hundred threads are inside a kernel at once, again and again.
 TEST(buffer_pool, lends_each_buffer_to_one_user_and_loses_none) {
   constexpr std::size_t users = 700;
@@ -44,6 +38,12 @@ TEST(buffer_pool, lends_each_buffer_to_one_user_and_loses_none) {
 
 // A sanitizer needs address space of its own.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+
+std::size_t address_space_in_use() {
+  std::size_t pages = 0;
+  std::ifstream("/proc/self/statm") >> pages;
+  return pages * sysconf(_SC_PAGESIZE);
+}
 
 /// Eight threads multiply at once, with only so much address space left to them.
 void multiply_with_room_for(std::size_t bytes) {
