@@ -14,6 +14,7 @@ target_link_libraries(openblas::private_copy INTERFACE gfortran Threads::Threads
 # diverted in core/blas/level2.cpp.
 target_link_options(openblas::private_copy INTERFACE LINKER:--exclude-libs,ALL
                     LINKER:--wrap=blas_memory_alloc,--wrap=blas_memory_free
+                    LINKER:--wrap=gotoblas_dynamic_quit
                     LINKER:--wrap=sgemm_,--wrap=cgemv_,--wrap=zgemv_,--wrap=ctrsv_,--wrap=ztrsv_
                     LINKER:--wrap=ssymv_,--wrap=dsymv_)
 

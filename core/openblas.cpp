@@ -47,6 +47,10 @@ void* __wrap_blas_memory_alloc(int) {
 
 void __wrap_blas_memory_free(void* buffer) { work_buffers.give_back(buffer); }
 
+// The archive would forget its kernels when the process ends, under the feet of threads that are
+// still computing.
+void __wrap_gotoblas_dynamic_quit() {}
+
 // A copy on one thread never calls these. The archive's own bring 60 KB of thread-local storage,
 // which every thread of the application would have to find on its stack.
 #define ZEB_NEVER_CALLED(name) \

@@ -15,7 +15,7 @@ using shared_plan = std::shared_ptr<fftw_plan_s>;
 void prepare_planner(int threads) {
   fftw_init_threads();
   fftw_plan_with_nthreads(threads);
-  fftw_set_timelimit(2);
+  fftw_set_timelimit(20);
 }
 
 /// Divides the modes, which lie in rows, by the sums of their axes' eigenvalues.

@@ -2,6 +2,7 @@
 
 #include "core/buffer_pool.hpp"
 
+#include <malloc.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -50,6 +51,8 @@ void multiply_with_room_for(std::size_t bytes) {
   constexpr int n = 400, threads = 8;
   const matrix<double> ones(n, n, 1), expected(n, n, n);
   std::vector<matrix<double>> products(threads, ones);
+  // A heap of its own for each thread would take the room that is meant for the buffer.
+  mallopt(M_ARENA_MAX, 1);
   std::once_flag limited;
   on_threads(threads, [&](int index) {
     std::call_once(limited, [&] {
