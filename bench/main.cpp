@@ -8,6 +8,7 @@
 #include <climits>
 #include <cstdarg>
 #include <cstdio>
+#include <ctime>
 #include <map>
 #include <thread>
 
@@ -34,12 +35,21 @@ double seconds_on_one_thread(const contest& row) {
       [&] { return seconds_of(row.serial ? row.serial : row.layer, row.reset); });
 }
 
+/// A peer's threads may spin for a while after their last call, and would disturb whoever is next.
+void wait_for_idle_threads() {
+  constexpr int most_naps = 50;
+  for (int nap = 0; nap < most_naps; ++nap) {
+    const std::clock_t before = std::clock();
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    if (std::clock() - before < CLOCKS_PER_SEC / 1000) return;
+  }
+}
+
 double seconds_of_peer(const peer& other, const action& reset) {
   openblas_set_num_threads(zeb_serv_get_max_threads());
   const double seconds = other.seconds ? other.seconds() : seconds_of(other.work, reset);
   openblas_set_num_threads(1);
-  // A peer's threads spin for a while after their last call and would disturb the next one.
-  std::this_thread::sleep_for(std::chrono::milliseconds(120));
+  wait_for_idle_threads();
   return seconds;
 }
 
@@ -115,6 +125,7 @@ int main(int argc, char** argv) {
   mallopt(M_MMAP_MAX, 0);
   mallopt(M_TRIM_THRESHOLD, INT_MAX);
   openblas_set_num_threads(1);
+  zeb::bench::wait_for_idle_threads();
 
   std::printf("How many times as fast the layer is on %d threads: medians of interleaved runs\n\n",
               zeb_serv_get_max_threads());
