@@ -1,8 +1,6 @@
 /// The step with D between the two sweeps, over all supernodes and on the calling thread.
 #pragma once
 
-#include <algorithm>
-
 #include "zeb_core/direct_solver/records.hpp"
 #include "zeb_core/direct_solver/substitution.hpp"
 
@@ -13,14 +11,9 @@ namespace zeb::direct_solver {
 template <class T>
 void diagonal_step(const solver_state<T>& state, solve_kind kind, vectors<T> x,
                    bool conjugates_each) {
-  // Nearly every entry of D has a cache line to itself, so the step would do little but wait.
-  constexpr int supernodes_ahead = 8;
   const factor_view<T> factor = state.view_of(*state.fact_cur);
   for (int number = 1; number <= state.nsuper; ++number) {
-    const supernode_view<T> next =
-        factor.supernode(std::min(number + supernodes_ahead, state.nsuper));
-    for (int j = 0; j < next.width; ++j) __builtin_prefetch(&next.diagonal(j), 0, 2);
-
+    fetch_diagonal_ahead(factor, number, state.nsuper);
     const supernode_view<T> s = factor.supernode(number);
     if (conjugates_each) conjugate_diagonal_block(s);
     solve_with_diagonal(kind, s, x, diagonal_blocks::conjugated);

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "direct_solver/solve/row_map.hpp"
 #include "zeb_core/direct_solver/records.hpp"
 #include "zeb_core/split.hpp"
 
@@ -17,13 +18,13 @@ enum class row_rule { plain, exchanged };
 template <class T>
 class row_transfer {
  public:
-  row_transfer(const solver_state<T>& state, row_rule rule)
-      : n_(state.n), perm_(state.perm.data()) {
+  row_transfer(const solver_state<T>& state, row_rule rule) : n_(state.n) {
     const bool is_matched = state.control[control_entry::matched] > 0;
     const bool is_scaled = state.control[control_entry::scaled] > 0;
-    const side rows{is_matched ? state.match_perm.data() : nullptr,
-                    is_scaled ? state.scale.data() + n_ : nullptr};
-    const side columns{nullptr, is_scaled ? state.scale.data() : nullptr};
+    const row_map<double> rows{state.perm.data(), is_matched ? state.match_perm.data() : nullptr,
+                               is_scaled ? state.scale.data() + n_ : nullptr};
+    const row_map<double> columns{state.perm.data(), nullptr,
+                                  is_scaled ? state.scale.data() : nullptr};
     of_b_ = rule == row_rule::plain ? rows : columns;
     of_x_ = rule == row_rule::plain ? columns : rows;
     if (!is_matched) of_b_.scale = nullptr;
@@ -32,14 +33,14 @@ class row_transfer {
   /// Fills some positions of x.
   void gather(share positions, const T* b, T* x) const {
     for (int i = positions.first; i < positions.end(); ++i) {
-      const int row = row_at(of_b_, i);
-      x[i] = of_b_.scale != nullptr ? b[row] * of_b_.scale[row] : b[row];
+      const int row = of_b_.row_at(i);
+      x[i] = of_b_.scaled(b[row], row);
     }
   }
 
   /// Puts some positions of x where the caller wants them, not yet scaled.
   void scatter(share positions, const T* x, T* unscaled) const {
-    for (int i = positions.first; i < positions.end(); ++i) unscaled[row_at(of_x_, i)] = x[i];
+    for (int i = positions.first; i < positions.end(); ++i) unscaled[of_x_.row_at(i)] = x[i];
   }
 
   void copy_out(const T* unscaled, T* x) const {
@@ -51,21 +52,8 @@ class row_transfer {
   }
 
  private:
-  /// Null where it does not apply.
-  struct side {
-    const int* match_perm;
-    const double* scale;
-  };
-
-  /// The caller's row at a position of the factor; both count from 0.
-  int row_at(const side& which, int position) const {
-    const int row = perm_[position] - 1;
-    return which.match_perm != nullptr ? which.match_perm[row] - 1 : row;
-  }
-
   int n_;
-  const int* perm_;
-  side of_b_, of_x_;
+  row_map<double> of_b_, of_x_;
 };
 
 }  // namespace zeb::direct_solver

@@ -3,32 +3,12 @@
 
 #include <algorithm>
 
+#include "direct_solver/solve/row_map.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/direct_solver/solve_drivers.hpp"
 
 namespace zeb::direct_solver {
 namespace {
-
-/// How one side of the matrix was permuted and scaled.
-template <class R>
-struct row_map {
-  const int* perm;
-  const int* match_perm;  ///< Null on the side of the columns.
-  const R* scale;         ///< Null without scaling.
-  bool divide;
-
-  /// The caller's row at a position of the factor; both count from 0.
-  int row_at(int position) const {
-    const int row = perm[position] - 1;
-    return match_perm != nullptr ? match_perm[row] - 1 : row;
-  }
-
-  template <class T>
-  T scaled(T value, int row) const {
-    if (scale == nullptr) return value;
-    return divide ? value / scale[row] : value * scale[row];
-  }
-};
 
 /// The arguments that gather and scatter have in common.
 template <class T>

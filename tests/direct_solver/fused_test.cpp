@@ -169,6 +169,41 @@ TYPED_TEST(fused, a_factor_serves_every_system_on_every_route) {
   }
 }
 
+// The analysis gives a symmetric type equal halves, with which the two rules cannot be told apart.
+TYPED_TEST(fused, the_row_rule_chooses_the_half_of_the_scale_factors_for_x) {
+  using T = TypeParam;
+  constexpr double of_columns = 2, of_rows = 4;
+  const matrix<T> b = right_hand_sides<T>(84);
+  for (const row& r : rows_for<T>) {
+    fused_solver<T> s(r.type, matrix_of_type<T>(r.type, small), {{ZEB_KIV_PIVOTING, r.pivoting}});
+    direct_solver::solver_state<T>& state = s.state();
+    state.scale = array<double>(2 * 84, of_rows);
+    std::fill_n(state.scale.data(), 84, of_columns);
+    state.control[direct_solver::control_entry::matched] = 0;
+    s.param(ZEB_KIV_SYSTEM) = r.system;
+    const auto expect_factor = [&](const std::string& stem, bool is_exchanged) {
+      state.control[direct_solver::control_entry::scaled] = 0;
+      const T unscaled = s.solution(routine_named<T>(stem), 33, b)(0, 0);
+      state.control[direct_solver::control_entry::scaled] = 1;
+      EXPECT_EQ(s.solution(routine_named<T>(stem), 33, b)(0, 0),
+                unscaled * (is_exchanged ? of_rows : of_columns))
+          << stem << " in the row of " << r.stem;
+    };
+    expect_factor(r.stem, r.system != 0 && r.stem != "her_indef_diag_fct_slv_t");
+    expect_factor("slv_nrhs_par", r.system != 0 && direct_solver::is_unsymmetric(r.type));
+  }
+}
+
+TYPED_TEST(fused, no_columns_leave_only_the_factorization) {
+  using T = TypeParam;
+  for (const row& r : rows_for<T>) {
+    SCOPED_TRACE(r.stem);
+    hard_problem<T> s(r);
+    s.solution(routine_named<T>(r.stem + "_nrhs"), 23, right_hand_sides<T>(84, 0));
+    EXPECT_TRUE(multiplied_factor<T>(s).equals(s.whole));
+  }
+}
+
 TYPED_TEST(fused, the_inertia_is_that_of_the_other_routes) {
   using T = TypeParam;
   for (const row& r : rows_for<T>) {
@@ -259,6 +294,23 @@ TEST(fused_frame, the_order_and_the_threads_choose_the_kernels) {
   }
   EXPECT_EQ(routine_named<complex>("unsym_fct_slv_t_seq"),
             routine_named<complex>("unsym_fct_slv_t"));
+}
+
+TEST(fused_frame, a_twin_ignores_the_tree_and_clears_nothing) {
+  const thread_override limit(4);
+  fused_solver<double> s(2, matrix_of_type<double>(2, medium), {{ZEB_KIV_TREE_PARTS, 4}});
+  const matrix<double> b = right_hand_sides<double>(s.a.rows);
+  for (const bool is_twin : {false, true}) {
+    s.state().snode_status.fill(7);
+    const std::vector<std::string> calls = kernel_calls.during([&] {
+      s.solution(is_twin ? zeb_kiv_kiv_sym_pos_fct_slv_seq_real : zeb_kiv_kiv_sym_pos_fct_slv_real,
+                 23, b);
+    });
+    EXPECT_EQ(std::ranges::count(calls, "ker_seq 1"), is_twin ? 0 : 4);
+    EXPECT_EQ(std::ranges::count(calls, "fwd_seq") == 0, is_twin);
+    EXPECT_EQ(std::ranges::count(calls, "bwd_seq") == 1, is_twin);
+    EXPECT_EQ(std::ranges::count(s.state().snode_status, 7), is_twin ? s.state().nsuper : 0);
+  }
 }
 
 TEST(fused_frame, the_work_array_holds_all_that_is_laid_out_in_it) {
