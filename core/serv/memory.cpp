@@ -1,10 +1,12 @@
 #include <oneapi/tbb/scalable_allocator.h>
 #include <sys/mman.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstdlib>
 #include <memory>
 
+#include "core/serv/large_blocks.hpp"
 #include "zeb_core/serv.hpp"
 
 namespace {
@@ -22,29 +24,49 @@ void heap_free(void* block) { std::free(block); }
 
 #else
 
-// The scalable heap keeps freed blocks mapped; page faults on fresh scratch would cost a product
-// split along k a third of its speed.
-void* heap_allocate(size_t bytes, size_t alignment) {
-  return scalable_aligned_malloc(bytes, alignment);
-}
-void heap_free(void* block) { scalable_aligned_free(block); }
+using zeb::core::huge_page;
 
-#endif
+/// The scalable heap keeps smaller blocks mapped itself; page faults on fresh scratch would cost a
+/// product split along k a third of its speed. It never keeps one beyond 64 MB.
+constexpr size_t large_from = 16 << 20;
+
+constinit zeb::core::large_blocks large;
+
+__attribute__((destructor)) void on_unload() { large.unmap_kept(); }
+
+/// A sixteenth of the machine's memory, and at most 2 GB.
+size_t most_bytes_kept() {
+  static const size_t most =
+      std::clamp(sysconf(_SC_PHYS_PAGES) / 16 * sysconf(_SC_PAGESIZE), 0L, 2L << 30);
+  return most;
+}
 
 /// For the huge pages that lie wholly inside a block. Touching a fresh array through small pages
 /// took longer than most passes of a sparse analysis take to fill it.
 void ask_for_huge_pages(void* block, size_t bytes) {
-  constexpr size_t huge_page = 2 << 20;
   if (std::align(huge_page, huge_page, block, bytes) != nullptr) {
     madvise(block, bytes / huge_page * huge_page, MADV_HUGEPAGE);
   }
 }
 
-void* allocate(size_t bytes, int alignment) {
-  void* const block =
-      heap_allocate(std::max<size_t>(bytes, 1), std::max(alignment, default_alignment));
+void* heap_allocate(size_t bytes, size_t alignment) {
+  if (bytes >= large_from && alignment <= huge_page) {
+    if (void* const block = large.take(bytes)) return block;
+  }
+  void* block = scalable_aligned_malloc(bytes, alignment);
+  if (block == nullptr && large.unmap_kept()) block = scalable_aligned_malloc(bytes, alignment);
   if (block != nullptr) ask_for_huge_pages(block, bytes);
   return block;
+}
+
+void heap_free(void* block) {
+  if (!large.give_back(block, most_bytes_kept())) scalable_aligned_free(block);
+}
+
+#endif
+
+void* allocate(size_t bytes, int alignment) {
+  return heap_allocate(std::max<size_t>(bytes, 1), std::max(alignment, default_alignment));
 }
 
 }  // namespace
