@@ -1,5 +1,7 @@
 /// The routines of the fused route, which factorize and solve in one call, in double precision.
 /// They trust their caller, start no thread, and leave all speed to the core's kernels.
+/// zeb_kiv_vortane calls them once it has given the handle their work arrays, which an analysis
+/// alone does not do; a user asks for them with ZEB_KIV_FACTOR_FUSED or ZEB_KIV_SOLVE_FUSED.
 #pragma once
 
 #include "zeb/direct_solver.h"
@@ -67,7 +69,7 @@ ZEB_KIV_FOR_FUSED_ROWS(ZEB_KIV_DECLARE_FUSED_ROW)
   ZEB_DECLARE(ZEB_KIV_FUSED(zeb_kiv_##stem##_cmplx, zeb_complex_double))
 
 /// Solve with the stored factor, in as many chunks of columns as there are threads, one chunk after
-/// another. They read neither phase nor matrix. The error is 0 or ZEB_KIV_NO_MEMORY.
+/// another. They ignore the phase and the CSR arrays. The error is 0 or ZEB_KIV_NO_MEMORY.
 ZEB_KIV_DECLARE_FUSED(kiv_slv_nrhs_par)
 ZEB_KIV_DECLARE_FUSED(kiv_slv_nrhs_seq)
 
