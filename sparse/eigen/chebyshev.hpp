@@ -43,18 +43,21 @@ class chebyshev_recurrence {
     const T* const last = terms_[1 - k % 2].data();
     if (k > 0) op_.apply_block(columns_, last, product);
     const T centre = static_cast<T>(map_.centre), scale = static_cast<T>(1 / map_.half_width);
-    return vectors_.sum(4, [=](row_block rows) {
-      const std::ptrdiff_t first = rows.first, end = first + rows.count;
-      if (k == 0) {
-        std::copy(z + first, z + end, next + first);
-      } else if (k == 1) {
-        for (auto i = first; i < end; ++i) next[i] = (product[i] - centre * last[i]) * scale;
-      } else {
-        for (auto i = first; i < end; ++i)
-          next[i] = (product[i] - centre * last[i]) * (2 * scale) - next[i];
-      }
-      return use(rows, next + first);
-    });
+    return vectors_.sum(
+        4,
+        [=](row_block rows) {
+          const std::ptrdiff_t first = rows.first, end = first + rows.count;
+          if (k == 0) {
+            std::copy(z + first, z + end, next + first);
+          } else if (k == 1) {
+            for (auto i = first; i < end; ++i) next[i] = (product[i] - centre * last[i]) * scale;
+          } else {
+            for (auto i = first; i < end; ++i)
+              next[i] = (product[i] - centre * last[i]) * (2 * scale) - next[i];
+          }
+          return use(rows, next + first);
+        },
+        sweep::backward);
   }
 
  private:

@@ -16,7 +16,7 @@ krylov_basis<T>::krylov_basis(linear_operator<T>& op, int size, basis_use use, i
       threshold_(std::pow(10.0, (op.factor() != nullptr ? 1.0 : 0.0) - tolerance)),
       numbers_(numbers),
       vectors_(op.length(), size),
-      columns_(elements(op.length(), size)),
+      columns_(elements(vectors_.stride(), size)),
       projected_(elements(size, size), T{0}),
       h_(size),
       residual_(op.length()) {
@@ -104,14 +104,14 @@ void krylov_basis<T>::repair() {
 
 template <class T>
 void krylov_basis<T>::compress(const T* q, int kept, T* work) {
-  vectors_.combine_columns(column(0), count_, q, kept, work, true);
+  vectors_.rotate_columns(column(0), count_, q, kept, work);
   count_ = kept;
   is_chained_ = false;
 }
 
 template <class T>
 void krylov_basis<T>::combine(const T* z, int results, T* y) const {
-  vectors_.combine_columns(column(0), count_, z, results, y, false);
+  vectors_.combine_columns(column(0), count_, z, results, y);
 }
 
 template class krylov_basis<float>;

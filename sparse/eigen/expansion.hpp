@@ -47,7 +47,7 @@ class krylov_basis {
   const long_vectors<T>& vectors() const { return vectors_; }
 
  private:
-  T* column(int j) const { return at(columns_.data(), vectors_.length(), 0, j); }
+  T* column(int j) const { return at(columns_.data(), vectors_.stride(), 0, j); }
 
   /// Both orthogonalize the image of the new column c, and return the norm of its coefficients.
   double lanczos_step(int c);

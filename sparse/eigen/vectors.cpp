@@ -1,13 +1,18 @@
 #include "sparse/eigen/vectors.hpp"
 
+#include <climits>
 #include <cmath>
 #include <limits>
 
 #include "zeb_core/blas.hpp"
 #include "zeb_core/magnitude.hpp"
+#include "zeb_core/simd.hpp"
 
 namespace zeb::sparse::eigen {
 namespace {
+
+/// So many numbers fill whole cache lines, in either precision.
+constexpr int whole_lines = 16;
 
 /// By the much faster dot product, unless the squares leave the range.
 template <class T>
@@ -26,18 +31,31 @@ void subtract(multiple<T> known, row_block rows, T* w) {
              w + rows.first, 1);
 }
 
+template <class T>
+ZEB_CLONED void divide_block(int count, const T* x, T divisor, T* y) {
+  for (int i = 0; i < count; ++i) y[i] = x[i] / divisor;
+}
+
+/// A short vector is still cut into enough blocks for several threads.
+std::ptrdiff_t block_length_for(std::ptrdiff_t length) {
+  constexpr std::ptrdiff_t shortest = 256, longest = 2048, wanted_blocks = 8;
+  return std::clamp(round_up(blocks_for(length, wanted_blocks), whole_lines), shortest, longest);
+}
+
 }  // namespace
 
 template <class T>
 long_vectors<T>::long_vectors(std::ptrdiff_t length, int columns)
     : length_(length),
-      blocks_(static_cast<int>(blocks_for(length, block_length))),
+      block_length_(block_length_for(length)),
+      blocks_(static_cast<int>(blocks_for(length, block_length_))),
+      stride_(static_cast<int>(std::min<std::ptrdiff_t>(round_up(length, whole_lines), INT_MAX))),
       block_results_(blocks_),
       block_projections_(elements(blocks_, columns)) {}
 
 template <class T>
 int long_vectors<T>::threads_for(int passes) const {
-  constexpr std::ptrdiff_t least_elements_for_a_thread = 32768;
+  constexpr std::ptrdiff_t least_elements_for_a_thread = 16384;
   const std::ptrdiff_t worthwhile =
       std::min<std::ptrdiff_t>(blocks_, length_ * passes / least_elements_for_a_thread);
   return static_cast<int>(std::clamp<std::ptrdiff_t>(worthwhile, 1, zeb_serv_get_max_threads()));
@@ -58,8 +76,7 @@ double long_vectors<T>::largest_magnitude(const T* x) const {
 template <class T>
 void long_vectors<T>::divide(const T* x, double divisor, T* y) const {
   for_each_block(2, [=](row_block rows) {
-    const T by = static_cast<T>(divisor);
-    for (std::ptrdiff_t i = rows.first; i < rows.first + rows.count; ++i) y[i] = x[i] / by;
+    divide_block(rows.count, x + rows.first, static_cast<T>(divisor), y + rows.first);
   });
 }
 
@@ -74,12 +91,18 @@ double long_vectors<T>::subtract_and_dot(multiple<T> known, T* w, const T* v) co
 template <class T>
 void long_vectors<T>::subtract_and_project(multiple<T> known, T* w, const T* basis, int columns,
                                            T* h) const {
-  for_each_block(columns + 2, [&](row_block rows) {
-    subtract(known, rows, w);
-    if (columns == 0) return;
-    core::gemv('T', rows.count, columns, T{1}, basis + rows.first, static_cast<int>(length_),
-               w + rows.first, 1, T{0}, at(block_projections_.data(), columns, 0, rows.index), 1);
-  });
+  for_each_block(
+      columns + 2,
+      [&](row_block rows) {
+        subtract(known, rows, w);
+        if (columns == 0) return;
+        T* const own = at(block_projections_.data(), columns, 0, rows.index);
+        std::fill_n(own, columns,
+                    T{0});  // The core has its fastest loop for a product that is added.
+        core::gemv('T', rows.count, columns, T{1}, basis + rows.first, stride_, w + rows.first, 1,
+                   T{1}, own, 1);
+      },
+      sweep::backward);
   std::fill_n(h, columns, T{0});
   for (int index = 0; index < blocks_; ++index) {
     for (int j = 0; j < columns; ++j) h[j] += *at(block_projections_.data(), columns, j, index);
@@ -90,8 +113,8 @@ template <class T>
 double long_vectors<T>::subtract_columns(const T* basis, int columns, const T* h, T* w) const {
   for_each_block(columns + 1, [&](row_block rows) {
     if (columns > 0) {
-      core::gemv('N', rows.count, columns, T{-1}, basis + rows.first, static_cast<int>(length_), h,
-                 1, T{1}, w + rows.first, 1);
+      core::gemv('N', rows.count, columns, T{-1}, basis + rows.first, stride_, h, 1, T{1},
+                 w + rows.first, 1);
     }
     block_results_[rows.index] = norm_of_block(rows.count, w + rows.first);
   });
@@ -99,16 +122,29 @@ double long_vectors<T>::subtract_columns(const T* basis, int columns, const T* h
 }
 
 template <class T>
-void long_vectors<T>::combine_columns(T* basis, int columns, const T* z, int results, T* y,
-                                      bool copy_back) const {
-  const int n = static_cast<int>(length_);
+void long_vectors<T>::combine_columns(const T* basis, int columns, const T* z, int results,
+                                      T* y) const {
   for_each_block(4 * (columns + results), [&](row_block rows) {
-    core::gemm('N', 'N', rows.count, results, columns, T{1}, basis + rows.first, n, z, columns,
-               T{0}, y + rows.first, n);
-    for (int j = 0; copy_back && j < results; ++j) {
-      std::copy_n(at(y, n, rows.first, j), rows.count, at(basis, n, rows.first, j));
-    }
+    core::gemm('N', 'N', rows.count, results, columns, T{1}, basis + rows.first, stride_, z,
+               columns, T{0}, y + rows.first, static_cast<int>(length_));
   });
+}
+
+template <class T>
+void long_vectors<T>::rotate_columns(T* basis, int columns, const T* z, int results,
+                                     T* work) const {
+  for_each_block(
+      4 * (columns + results),
+      [&](row_block rows) {
+        // The blocks of a part all pass through the same place, which stays in the cache.
+        T* const rotated = work + rows.part * block_length_ * results;
+        core::gemm('N', 'N', rows.count, results, columns, T{1}, basis + rows.first, stride_, z,
+                   columns, T{0}, rotated, rows.count);
+        for (int j = 0; j < results; ++j) {
+          std::copy_n(at(rotated, rows.count, 0, j), rows.count, at(basis, stride_, rows.first, j));
+        }
+      },
+      sweep::backward);
 }
 
 template class long_vectors<float>;

@@ -18,7 +18,13 @@ struct row_block {
   int index;
   std::ptrdiff_t first;
   int count;
+  /// Blocks with the same part are taken one after the other.
+  int part;
 };
+
+/// The order in which a thread takes its blocks. A pass that runs against the one before it begins
+/// with what that has left in the cache.
+enum class sweep { forward, backward };
 
 /// A multiple of a vector, or nothing.
 template <class T>
@@ -27,7 +33,7 @@ struct multiple {
   const T* vector = nullptr;
 };
 
-/// The operations on vectors of one length; the columns of a basis follow each other without gaps.
+/// The operations on vectors of one length, and on a basis of them.
 template <class T>
 class long_vectors {
  public:
@@ -36,14 +42,19 @@ class long_vectors {
 
   std::ptrdiff_t length() const { return length_; }
 
+  /// The distance between the columns of a basis, which all begin at a cache line.
+  int stride() const { return stride_; }
+
   /// Calls body(row_block) for all blocks. `passes` tells how many vectors the body walks.
   template <class Body>
-  void for_each_block(int passes, Body body) const {
+  void for_each_block(int passes, Body body, sweep order = sweep::forward) const {
     const auto run_share = [&](int part, int parts) {
       const share blocks = balanced_share(part, parts, blocks_);
-      for (int index = blocks.first; index < blocks.end(); ++index) {
-        const std::ptrdiff_t first = index * block_length;
-        body(row_block{index, first, static_cast<int>(std::min(block_length, length_ - first))});
+      for (int step = 0; step < blocks.count; ++step) {
+        const int index = order == sweep::forward ? blocks.first + step : blocks.end() - 1 - step;
+        const std::ptrdiff_t first = index * block_length_;
+        const int count = static_cast<int>(std::min(block_length_, length_ - first));
+        body(row_block{index, first, count, part});
       }
     };
     const int threads = threads_for(passes);
@@ -52,8 +63,9 @@ class long_vectors {
 
   /// The sum of term(row_block) over all blocks.
   template <class Term>
-  double sum(int passes, Term term) const {
-    for_each_block(passes, [&](row_block rows) { block_results_[rows.index] = term(rows); });
+  double sum(int passes, Term term, sweep order = sweep::forward) const {
+    for_each_block(
+        passes, [&](row_block rows) { block_results_[rows.index] = term(rows); }, order);
     double total = 0;
     for (const double result : block_results_) total += result;
     return total;
@@ -76,17 +88,17 @@ class long_vectors {
   /// w := w - V h, then the norm of w.
   double subtract_columns(const T* basis, int columns, const T* h, T* w) const;
 
-  /// Y := V Z, where Z is `columns` x `results`. With `copy_back`, Y also replaces the first
-  /// columns of V.
-  void combine_columns(T* basis, int columns, const T* z, int results, T* y, bool copy_back) const;
+  /// Y := V Z, where Z is `columns` x `results`, and Y has no gaps.
+  void combine_columns(const T* basis, int columns, const T* z, int results, T* y) const;
+
+  /// V Z replaces the first columns of V; `work` is as large as Y above.
+  void rotate_columns(T* basis, int columns, const T* z, int results, T* work) const;
 
  private:
-  static constexpr std::ptrdiff_t block_length = 2048;
-
   int threads_for(int passes) const;
 
-  std::ptrdiff_t length_;
-  int blocks_;
+  std::ptrdiff_t length_, block_length_;
+  int blocks_, stride_;
   array<double> block_results_;
   array<T> block_projections_;
   /// Keeps a block with the thread in whose cache it may still be.

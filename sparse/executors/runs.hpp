@@ -146,7 +146,8 @@ int dia_mv_run(int cols, const sparse_dia_data& a, const T* values, T alpha, con
   constexpr std::ptrdiff_t height = core::dia_block_rows;
   if (a.num_blocks <= 0) return status::ok;
   const int* const starts = a.block_diag_start.data();
-  const double work = stored_elements(a.num_blocks, starts) * height;
+  // Without indices an element is cheaper: 45,000 of them were done sooner on one thread.
+  const double work = stored_elements(a.num_blocks, starts) * height / 2;
   return run_pieces(a.num_blocks, work, [&](int begin, int end) {
     const int tail_rows = end == a.num_blocks ? a.tail_rows : 0;
     core::dia_mv_ker(end - begin - (tail_rows > 0), tail_rows, cols, starts + begin,
