@@ -94,6 +94,7 @@ double measure(const contest& row) {
   for (int round = 0, last = rounds - 1; round <= last; ++round) {
     const double serial = seconds_on_one_thread(row);
     if (serial > 0.2) last = std::max(round, rounds_of_a_long_row - 1);
+    if (serial > 2.5) last = round;  // Such a run outlasts the spells by itself.
     const double all = seconds_of(row.layer, row.reset);
     layer.push_back(all);
     against_serial.push_back(serial / all);
