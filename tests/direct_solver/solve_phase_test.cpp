@@ -219,6 +219,28 @@ TYPED_TEST(solve_phase, steps_go_round_a_complement) {
   }
 }
 
+// The marked rows keep their size. Beside them the scaled rows must not look negligible, nor they
+// beside those.
+TYPED_TEST(solve_phase, marked_rows_of_any_size_leave_the_pivots_alone) {
+  using T = TypeParam;
+  for (const int type : matrix_types<T>()) {
+    for (const auto& [size, matching] : {std::pair{1e18, 0}, {1e18, 1}, {1e-18, 0}, {1e-18, 1}}) {
+      for (const bool is_constraint : {false, true}) {
+        if (is_constraint && direct_solver::is_positive_definite(type)) continue;
+        SCOPED_TRACE(describe(type, "size", size, "matching", matching, is_constraint));
+        csr_matrix<T> a = matrix_of_type<T>(type, plate);
+        for (T& value : a.a) value *= number<T>(size);
+        // The last entry is the diagonal of the last row, which alone is marked then.
+        if (is_constraint) a.a.back() = 0;
+        solver<T> s(type, a, {{ZEB_KIV_MATCHING, matching}, {ZEB_KIV_PARTIAL, 1}});
+        ASSERT_EQ(s.mark(is_constraint ? std::vector{a.rows - 1} : marked).run(12), 0);
+        EXPECT_EQ(s.parameters[ZEB_KIV_PERTURBED], 0);
+        EXPECT_LT(s.set({{ZEB_KIV_PARTIAL, 0}}).error_of(33, a), 20 * epsilon<T>);
+      }
+    }
+  }
+}
+
 TEST(solve_phase, leaves_the_middle_step_to_the_caller) {
   const csr_matrix<double> a = unbalanced<double>(-2, plate, 12, 0);
   const std::vector<int> rows{13, 50};
@@ -394,6 +416,27 @@ TYPED_TEST(solve_phase, cgs_succeeds_when_the_values_have_not_changed) {
     b.fill([](int i, int j) { return number<T>(i == 0 ? j % 32 : j / 32); });
     EXPECT_EQ(s.run(13, b, x), 0) << type;
     EXPECT_LT(backward_error(a, x, b), 20 * epsilon<T>);
+  }
+}
+
+// The iteration measures itself against the first solve, which a perturbed pivot makes huge or
+// inexact. It reports convergence in all three cases.
+TEST(accuracy, cgs_on_a_perturbed_factor_must_reach_its_digits) {
+  csr_matrix<double> singular = grid_matrix(grid{6}, 1);
+  singular.a.front() = singular.a.back() = 1;
+  const csr_matrix<double> regular = grid_matrix(grid{.nx = 6, .shift = -1}, 1),
+                           shifted = grid_matrix(grid{.nx = 31, .ny = 22, .shift = 3}, 1);
+  for (const auto& [factored, solved, digits, error] :
+       {std::tuple{singular, regular, 4, int{ZEB_KIV_INACCURATE}},
+        {shifted, shifted, 4, 0},
+        {shifted, shifted, 13, ZEB_KIV_INACCURATE}}) {
+    solver<double> s(-2, factored, {{ZEB_KIV_MATCHING, 1}, {ZEB_KIV_PIVOTING, 1}});
+    ASSERT_EQ(s.run(12), 0);
+    ASSERT_GT(s.parameters[ZEB_KIV_PERTURBED], 0);
+    s.set({{ZEB_KIV_CGS_DIGITS, digits}}).set_matrix(solved);
+    s.error_of(33, solved);
+    EXPECT_EQ(s.last_error, error) << digits;
+    EXPECT_EQ(s.report().backward_error > std::pow(10.0, -digits), error != 0) << digits;
   }
 }
 

@@ -150,11 +150,12 @@ bool accuracy<T>::is_finished() const {
 }
 
 template <class T>
-int accuracy<T>::verdict() const {
+int accuracy<T>::verdict(double tolerance) const {
   const bool is_perturbed = call_.factor().perturbed > 0;
   const auto is_tolerable = [&](const column_record& column) {
-    return column.error <= intolerable * epsilon<T> &&
-           (!is_perturbed || column.residual <= column.rhs / least_reduction);
+    return column.error <= std::max(intolerable * epsilon<T>, tolerance) &&
+           (!is_perturbed ||
+            column.residual <= column.rhs * std::max(1 / least_reduction, tolerance));
   };
   return std::ranges::all_of(columns_, is_tolerable) ? ZEB_KIV_SUCCESS : ZEB_KIV_INACCURATE;
 }

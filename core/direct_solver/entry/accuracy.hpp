@@ -30,8 +30,9 @@ class accuracy {
   /// Forgets the history, for a caller that is about to measure the same x again.
   void start_over();
 
-  /// 0, or ZEB_KIV_INACCURATE.
-  int verdict() const;
+  /// 0, or ZEB_KIV_INACCURATE. A caller that has asked for a relative error of only `tolerance` is
+  /// held to no more.
+  int verdict(double tolerance = 0) const;
 
   /// N x nrhs values; the caller may use them between measurements.
   T* block() const { return block_.data(); }

@@ -42,8 +42,12 @@ std::optional<matching> find_matching(solver_call<T>& call, const int* marks) {
   const matrix_magnitudes a = {
       state.n, state.pattern.ia.data(), state.pattern.ja.data(), magnitude.data(),
       marks,   state.settings.single};
-  if (!state.settings.matching) return equilibrate(a);
-  return is_unsymmetric(state.type) ? match_unsymmetric(a) : match_symmetric(a);
+  const bool is_symmetric = !is_unsymmetric(state.type);
+  std::optional<matching> found = !state.settings.matching ? equilibrate(a)
+                                  : is_symmetric           ? match_symmetric(a)
+                                                           : match_unsymmetric(a);
+  if (found) fit_to_marked_rows(a, is_symmetric, *found);
+  return found;
 }
 
 template <class T>

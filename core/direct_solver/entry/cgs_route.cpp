@@ -74,7 +74,7 @@ real_t<T> normalize(T* column, int n) {
 }  // namespace
 
 template <class T>
-int iterate_cgs(solver_call<T>& call) {
+int iterate_cgs(solver_call<T>& call, double tolerance) {
   using R = real_t<T>;
   solver_state<T>& state = call.state;
   int* const control = state.control.data();
@@ -97,7 +97,7 @@ int iterate_cgs(solver_call<T>& call) {
                     .shadow = shadow.data(),
                     .x = call.x,
                     .control = control,
-                    .tolerance = static_cast<R>(std::pow(10.0, -call.solving.cgs_digits)),
+                    .tolerance = static_cast<R>(tolerance),
                     .work = work.data(),
                     .error = &error,
                     .iteration = &state.params[ZEB_KIV_STEPS_DONE]},
@@ -111,7 +111,7 @@ int iterate_cgs(solver_call<T>& call) {
   return control[control_entry::status] != 0 ? m.error : ZEB_KIV_INACCURATE;
 }
 
-#define ZEB_INSTANTIATE(p, T, R) template int iterate_cgs(solver_call<T>&);
+#define ZEB_INSTANTIATE(p, T, R) template int iterate_cgs(solver_call<T>&, double);
 ZEB_FOR_ALL_TYPES(ZEB_INSTANTIATE)
 
 }  // namespace zeb::direct_solver

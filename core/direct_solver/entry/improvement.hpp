@@ -18,6 +18,6 @@ int refine_by_fused(solver_call<T>& call, accuracy<T>& check);
 /// Solves with the values of this call by CGS, with the factor as preconditioner; x holds the plain
 /// solve's result. Without convergence the error is ZEB_KIV_INACCURATE.
 template <class T>
-int iterate_cgs(solver_call<T>& call);
+int iterate_cgs(solver_call<T>& call, double tolerance);
 
 }  // namespace zeb::direct_solver

@@ -2,6 +2,7 @@
 /// improvement.
 
 #include <algorithm>
+#include <cmath>
 
 #include "core/direct_solver/entry/improvement.hpp"
 #include "core/direct_solver/entry/solve_routes.hpp"
@@ -26,6 +27,15 @@ int check_and_refine(solver_call<T>& call) {
       return error;
   }
   return check.verdict();
+}
+
+/// CGS measures its increments against the first solve. After a perturbed pivot that may be huge or
+/// inexact, and convergence then proves nothing.
+template <class T>
+int iterate_and_check(solver_call<T>& call) {
+  const double tolerance = std::pow(10.0, -call.solving.cgs_digits);
+  if (const int error = iterate_cgs(call, tolerance)) return error;
+  return call.factor().perturbed > 0 ? accuracy<T>(call).verdict(tolerance) : ZEB_KIV_SUCCESS;
 }
 
 /// Round a complement no diagonal step stands between the forward and the backward one, so the two
@@ -62,7 +72,7 @@ int solve_phase(solver_call<T>& call) {
     rescale_between_steps(pass);
   }
 
-  const int error = iterates ? iterate_cgs(call)
+  const int error = iterates ? iterate_and_check(call)
                     : checks ? check_and_refine(call)
                              : ZEB_KIV_SUCCESS;
   const bool delivers = error == ZEB_KIV_SUCCESS || error == ZEB_KIV_INACCURATE;

@@ -127,6 +127,29 @@ bool equilibrate_once(const matrix_magnitudes& a, array<double>& factor) {
   return has_changed;
 }
 
+/// The logarithms of the largest scaled entries in three blocks of a matrix whose marked rows and
+/// columns come last.
+struct border_sizes {
+  static constexpr double none = -std::numeric_limits<double>::infinity();
+  double right = none, below = none, corner = none;
+};
+
+border_sizes border_of(const matrix_magnitudes& a, bool is_symmetric, const array<double>& scale) {
+  border_sizes border;
+  matrix_magnitudes whole = a;
+  whole.marks = nullptr;
+  whole.for_each_entry([&](int row, int column, double magnitude) {
+    if (!a.is_marked(row) && !a.is_marked(column)) return;
+    double& largest = !a.is_marked(row)      ? border.right
+                      : !a.is_marked(column) ? border.below
+                                             : border.corner;
+    largest = std::max(
+        largest, std::log2(scale[a.n + row]) + std::log2(magnitude) + std::log2(scale[column]));
+  });
+  if (is_symmetric) border.right = border.below = std::max(border.right, border.below);
+  return border;
+}
+
 }  // namespace
 
 std::optional<matching> match_unsymmetric(const matrix_magnitudes& a) {
@@ -165,6 +188,33 @@ matching equilibrate(const matrix_magnitudes& a) {
     if (!equilibrate_once(a, factor)) break;
   }
   return scaled_alike(factor);
+}
+
+void fit_to_marked_rows(const matrix_magnitudes& a, bool is_symmetric, matching& scaling) {
+  if (a.marks == nullptr) return;
+  auto [right, below, corner] = border_of(a, is_symmetric, scaling.scale);
+  constexpr double none = border_sizes::none;
+
+  // The marked pivots come from the corner and from the product of the two sides. The level of the
+  // other rows moves no farther than it must to lie within that range.
+  const double highest = std::max(corner, right + below);
+  if (highest == none) return;
+  const double level = std::clamp(0.0, corner != none ? corner : highest, highest);
+
+  // Rows and columns share the level so that both sides end alike, or a single one at that level.
+  if (right == none) right = below != none ? level - below : level / 2;
+  if (below == none) below = level - right;
+  const int row_shift = std::lround((level + below - right) / 2);
+  const int column_shift = std::lround((level + right - below) / 2);
+
+  const auto shift = [&](double& factor, int by) {
+    factor = std::clamp(std::ldexp(factor, by), factor_of(a, none), factor_of(a, -none));
+  };
+  for (int i = 0; i < a.n; ++i) {
+    if (a.is_marked(i)) continue;
+    shift(scaling.scale[i], column_shift);
+    shift(scaling.scale[a.n + i], row_shift);
+  }
 }
 
 }  // namespace zeb::direct_solver

@@ -55,4 +55,10 @@ std::optional<matching> match_symmetric(const matrix_magnitudes& a);
 /// Scales a symmetric matrix by powers of two, so that the largest entry of each row is near 1.
 matching equilibrate(const matrix_magnitudes& a);
 
+/// The marked rows keep their size, whereas the others have been scaled to 1; and a pivot counts as
+/// small beside the largest entry of all. So this raises or lowers the others' factors, by one
+/// power of two for the rows and one for the columns, until the two parts of the matrix are of one
+/// size.
+void fit_to_marked_rows(const matrix_magnitudes& a, bool is_symmetric, matching& scaling);
+
 }  // namespace zeb::direct_solver
