@@ -107,7 +107,8 @@ enum {
   ZEB_KIV_KEEP_DIAGONALS = 46,
   /// A. 1: the Schur complement comes through zeb_kiv_vortane_schur, not in x.
   ZEB_KIV_SCHUR_AS_CSR = 47,
-  /// A. The memory, in KiB, for a factor on disk; 0: a quarter of the machine's.
+  /// A. The memory, in KiB, for the values of a factor on disk; 0: a quarter of the machine's. It
+  /// is raised to two panels if it is less, and the panel store takes it for each matrix number.
   ZEB_KIV_MEMORY_KIB = 48,
   /// A, F. A ZEB_KIV_FACTOR_ code.
   ZEB_KIV_FACTOR_PATH = 49,
@@ -117,7 +118,8 @@ enum {
   ZEB_KIV_TREE_PARTS = 51,
   /// A. The most columns of a supernode; 0: automatic.
   ZEB_KIV_PANEL_WIDTH = 52,
-  /// A. ZEB_KIV_IN_MEMORY, or one of the two ways to keep the factor in a file under TMPDIR.
+  /// A. ZEB_KIV_IN_MEMORY, or one of the two ways to keep the factor in a file under TMPDIR. The
+  /// ranges are the faster one: the panel store works on one supernode at a time.
   ZEB_KIV_OUT_OF_CORE = 59
 };
 
@@ -219,7 +221,8 @@ ZEB_DECLARE(int zeb_kiv_vortane_report(void* const* handle, zeb_kiv_report* repo
 
 /// Copies n values each out of the last factorization, in the caller's column order; null skips an
 /// array. With ZEB_KIV_KEEP_DIAGONALS there are the diagonal of the matched matrix and the pivots
-/// of the scaled one, with ZEB_KIV_INVERSE the diagonal of the inverse.
+/// of the scaled one (0 in a Schur complement that is not factorized), with ZEB_KIV_INVERSE the
+/// diagonal of the inverse.
 ZEB_DECLARE(int zeb_kiv_vortane_diagonals(void* const* handle, void* of_matrix, void* of_factor,
                                           void* of_inverse))
 

@@ -175,6 +175,26 @@ TYPED_TEST(factorization, keeps_the_diagonals_of_matrix_and_factor) {
   }
 }
 
+TEST(factorization, keeps_the_diagonals_round_a_schur_complement) {
+  const std::vector<int> marked = {2, 11, 12, 30};
+  std::vector<double> complement(marked.size() * marked.size());
+  for (const int type : {2, -2, 11}) {
+    const csr_matrix<> whole = matrix_of_type<double>(type, grid{7, 6});
+    const matrix<double> a = dense_of(whole);
+    for (const int mode : {1, 2}) {
+      SCOPED_TRACE(describe("type", type, "mode", mode));
+      solver<double> s(type, whole, {{ZEB_KIV_KEEP_DIAGONALS, 1}, {ZEB_KIV_SCHUR, mode}});
+      ASSERT_EQ(s.mark(marked).run(12, nullptr, complement.data()), 0);
+      std::vector<double> of_matrix(whole.rows, NAN), of_factor = of_matrix;
+      zeb_kiv_vortane_diagonals(s.handle.data(), of_matrix.data(), of_factor.data(), nullptr);
+      for (int i = 0; i < whole.rows; ++i) {
+        EXPECT_EQ(of_matrix[i], a(i, i)) << i;
+        EXPECT_EQ(of_factor[i] == 0, mode == 1 && s.permutation[i] == 1) << i;
+      }
+    }
+  }
+}
+
 template <class T>
 void expect_inverse_diagonal(int type, const solver_settings& method, const csr_matrix<T>& whole) {
   SCOPED_TRACE(describe("type", type, testing::PrintToString(method)));

@@ -6,6 +6,7 @@
 
 #include "core/direct_solver/entry/factor_routes.hpp"
 #include "core/direct_solver/entry/solve_routes.hpp"
+#include "core/direct_solver/factorization/engine.hpp"
 #include "core/parallel.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/magnitude.hpp"
@@ -105,6 +106,25 @@ int examine_values(solver_call<T>& call) {
   return 0;
 }
 
+/// The drivers fill the two diagonals, but those of L U leave the matrix's to the kernel that
+/// factors a block. Ours sees neither a complement that stays unfactored nor, with row pivots only,
+/// a block on the panel store.
+template <class T>
+void prepare_diagonals(solver_call<T>& call) {
+  solver_state<T>& state = call.state;
+  state.matrix_diagonal = array<T>(state.n, T{});
+  state.factor_diagonal = array<T>(state.n, T{});
+  if (!is_unsymmetric(state.type)) return;
+  if (state.settings.schur != 1 && !state.settings.row_pivots_only) return;
+
+  const matrix_assembly<T> a = factorization_of(state, call.values()).matrix;
+  const factor_layout layout = state.layout();
+  for (int supernode = 1; supernode <= state.nsuper; ++supernode) {
+    const supernode_shape s = layout.shape_of(supernode);
+    for (int j = 0; j < s.width; ++j) state.matrix_diagonal[s.first_row + j] = a.diagonal(s, j);
+  }
+}
+
 /// For a route that reports no progress itself.
 template <class Route>
 int between_reports(Route route) {
@@ -150,6 +170,7 @@ int factor_phase(solver_call<T>& call) {
   const bool keeps_factor = state.params[ZEB_KIV_CHANGED_ROWS] == 1;
   if (state.is_diagonal && !keeps_factor) call.factor().factor_values.reset();
 
+  if (call.factoring.keep_diagonals) prepare_diagonals(call);
   pivot_counts counts;
   const int error = run_route(call, counts);
   store_counts(state, counts);

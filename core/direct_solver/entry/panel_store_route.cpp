@@ -130,19 +130,6 @@ T failed_pivot(const solver_state<T>& state, const panel_store& store, int calle
   return *at(&state.fact_cur->factor_values[store.place_in_hand(supernode)], s.height, j, j);
 }
 
-/// With row pivots only, no kernel does this.
-template <class T>
-void keep_matrix_diagonal(solver_state<T>& state, const factorization<T>& job) {
-  const matrix_assembly<T>& a = job.matrix;
-  for (int supernode = 1; supernode <= state.nsuper; ++supernode) {
-    const supernode_shape s = job.factor.layout.shape_of(supernode);
-    for (int j = 0; j < s.width; ++j) {
-      const int entry = a.diagonal_entry(s, j);
-      if (entry >= 0) state.matrix_diagonal[s.first_row + j] = a.a_values[a.source[entry] - 1];
-    }
-  }
-}
-
 }  // namespace
 
 template <class T>
@@ -150,11 +137,6 @@ int factor_by_panel_store(solver_call<T>& call, pivot_counts& counts) {
   solver_state<T>& state = call.state;
   panel_store& store = obtain_store(state);
   const factorization<T> job = factorization_of(state, call.values());
-  if (call.factoring.keep_diagonals) {
-    state.matrix_diagonal = array<T>(state.n, T{});
-    state.factor_diagonal = array<T>(state.n, T{});
-    if (state.settings.row_pivots_only) keep_matrix_diagonal(state, job);
-  }
   call.has_swept_forward = call.nrhs == 1;
   if (call.has_swept_forward) gather_columns<T>({.call = call, .b = call.b, .x = call.x});
   store.control.phase_word = call.phase;

@@ -20,10 +20,6 @@ int factor_by_task_queue(solver_call<T>& call, pivot_counts& counts) {
   const factorization<T> job = factorization_of(s, values_to_assemble(call));
   const array<int> ready = ready_counts_for(s);
   const int scale_flag = job.matrix.scale != nullptr, diagonal_flag = call.factoring.keep_diagonals;
-  if (diagonal_flag != 0) {
-    s.matrix_diagonal = array<T>(s.nrows, T{});
-    s.factor_diagonal = array<T>(s.nrows, T{});
-  }
 
   int error = 0;
   const auto run = [&](const auto& driver, auto... variable_blocks) {

@@ -43,13 +43,16 @@ struct matrix_assembly {
   int first_entry(int column) const { return start[column - 1] - 1; }
   int end_entry(int column) const { return start[column] - 1; }
 
-  /// The entry of the list that lies on the diagonal, in point storage; negative if there is none.
-  int diagonal_entry(const supernode_shape& s, int j) const {
+  T value_of(int entry) const { return a_values[source[entry] - 1]; }
+
+  /// The diagonal entry of a supernode's column, unscaled; in point storage.
+  T diagonal(const supernode_shape& s, int j) const {
     const int column = s.first_column + j;
+    const offset place = s.l_start + offset{j} * (s.height + 1);
     for (int entry = first_entry(column); entry < end_entry(column); ++entry) {
-      if (std::abs(target[entry]) - 1 == s.l_start + offset{j} * (s.height + 1)) return entry;
+      if (std::abs(target[entry]) - 1 == place) return value_of(entry);
     }
-    return -1;
+    return T{};
   }
 };
 
@@ -98,13 +101,13 @@ class panel_loader {
 
   T& l_point(offset target) const { return s.l[std::abs(target) - 1 - s.l_start]; }
   T& u_point(offset target) const { return s.u[target - 1 - s.u_start]; }
-  T value_of(int entry) const { return a.a_values[a.source[entry] - 1]; }
 
   void load_points(int column) const {
     for_each_l_entry(column, [&](offset target, int entry) {
-      l_point(target) = target > 0 ? value_of(entry) : mirror(value_of(entry));
+      l_point(target) = target > 0 ? a.value_of(entry) : mirror(a.value_of(entry));
     });
-    for_each_u_entry(column, [&](offset target, int entry) { u_point(target) = value_of(entry); });
+    for_each_u_entry(column,
+                     [&](offset target, int entry) { u_point(target) = a.value_of(entry); });
   }
 
   R row_factor(int entry) const { return a.scale[(has_u() ? a.n : 0) + a.scale_index[entry] - 1]; }
@@ -116,7 +119,7 @@ class panel_loader {
 
   void load_scaled_symmetric(int column) const {
     for_each_l_entry(column, [&](offset target, int entry) {
-      const T x = (column_factor(column, target, entry) * value_of(entry)) * row_factor(entry);
+      const T x = (column_factor(column, target, entry) * a.value_of(entry)) * row_factor(entry);
       l_point(target) = target > 0 ? x : mirror(x);
     });
   }
@@ -124,12 +127,12 @@ class panel_loader {
   void load_scaled_unsymmetric(int column) const {
     for_each_u_entry(column, [&](offset target, int entry) {
       u_point(target) =
-          (value_of(entry) * column_factor(column, target, entry)) * row_factor(entry);
+          (a.value_of(entry) * column_factor(column, target, entry)) * row_factor(entry);
     });
     for_each_l_entry(column, [&](offset target, int entry) {
       const R by_row = row_factor(entry), by_column = column_factor(column, target, entry);
-      l_point(target) = target > 0 ? (by_row * value_of(entry)) * by_column
-                                   : (by_column * by_row) * value_of(entry);
+      l_point(target) = target > 0 ? (by_row * a.value_of(entry)) * by_column
+                                   : (by_column * by_row) * a.value_of(entry);
     });
   }
 

@@ -68,12 +68,10 @@ class supernode_step {
 
   /// For L U the entries go by way of the block's copy, from which the kernel takes them.
   void keep_matrix_diagonal() const {
-    const matrix_assembly<T>& a = job_.matrix;
     for (int j = 0; j < target_.columns; ++j) {
-      const int entry = a.diagonal_entry(target_, j);
       T& kept = job_.has_u != 0 ? *at(block_copy(), target_.width, j, j)
                                 : job_.matrix_diagonal[target_.first_row + j];
-      kept = entry >= 0 ? a.a_values[a.source[entry] - 1] : T{};
+      kept = job_.matrix.diagonal(target_, j);
     }
   }
 
