@@ -1,7 +1,7 @@
 /// Some families spin until another thread has done its share, and the scheduler does not promise
 /// that there is another thread. They must finish in whatever company an application calls them.
 
-#include "tests/direct_solver/solver.hpp"
+#include "tests/direct_solver/factor_on_disk.hpp"
 #include "tests/sparse/sweep_problems.hpp"
 #include "tests/support/application.hpp"
 #include "tests/support/least_squares.hpp"
@@ -102,6 +102,22 @@ TEST_P(waiting_families, the_direct_solver_finishes) {
       }
       EXPECT_EQ(s.report().factor_route, way.factor_route);
       EXPECT_EQ(s.report().solve_route, way.solve_route);
+    });
+  }
+}
+
+/// Within a range the workers wait for each other as they do in memory. The panel store's drivers
+/// are serial, and wait for nobody.
+TEST_P(waiting_families, a_factor_in_ranges_on_disk_finishes) {
+  for (const int type : {ZEB_KIV_REAL_INDEFINITE, ZEB_KIV_REAL_UNSYMMETRIC}) {
+    const auto a = matrix_of_type<double>(type, disk_grid);
+    run([&] {
+      solver<double> s(type, a, settings_for<double>(disk_way::ranges, type));
+      EXPECT_LE(s.error_of(ZEB_KIV_ANALYSE_TO_SOLVE, a), 50 * epsilon<double>) << s.last_error;
+      EXPECT_LE(s.error_of(ZEB_KIV_FACTORIZE_AND_SOLVE, a, 3), 50 * epsilon<double>);
+      const auto& state = s.state();
+      EXPECT_EQ(state.context.thread_parts, planned_threads);
+      EXPECT_GT(state.l_size(), 3 * state.context.ooc.panel_limit);
     });
   }
 }
