@@ -26,10 +26,15 @@ struct picked_call {
 picked_call failing_transfer, stopping_report, missing_panel;
 std::vector<int> percentages;
 
-/// For the Cholesky driver: a storage mode to be forced on it, a status for its writes, and what it
-/// answers.
+/// For the Cholesky driver: a storage mode to be forced on it, and what it answers.
 std::optional<int> forced_mode;
-int write_status = 0, drivers_error = 0, drivers_status = 0;
+int drivers_error = 0, drivers_status = 0;
+
+/// What the store's services are to answer in spite of their success.
+struct {
+  int write_status = 0, branch_status = 0, window_answer = 0;
+  bool has_no_window = false;
+} spoilt;
 
 }  // namespace
 }  // namespace zeb::test
@@ -63,9 +68,31 @@ int zeb_kiv_ooc_look_kpanel(zeb::direct_solver::attachment* store, const int* se
 void zeb_kiv_vortane_write_jpanel_ooc(zeb::direct_solver::attachment* store, const int* selector,
                                       const int* supernode, const zeb_kiv_offset* count,
                                       const void* source, int* aux, int* status) noexcept {
-  if (zeb::test::write_status != 0) *status = zeb::test::write_status;
+  if (zeb::test::spoilt.write_status != 0) *status = zeb::test::spoilt.write_status;
   ZEB_CORES_OWN(zeb_kiv_vortane_write_jpanel_ooc)
   (store, selector, supernode, count, source, aux, status);
+}
+
+void zeb_kiv_ooc_set_branch(zeb::direct_solver::attachment* store, const int* selector,
+                            const int* count, const int* nodes, const int* node_range,
+                            const int* super_start, const zeb_kiv_offset* starts, int* aux,
+                            int* status) noexcept {
+  if (*selector == zeb::direct_solver::panel_selector::l_panel) {
+    *status = zeb::test::spoilt.branch_status;
+  }
+  ZEB_CORES_OWN(zeb_kiv_ooc_set_branch)
+  (store, selector, count, nodes, node_range, super_start, starts, aux, status);
+}
+
+int zeb_kiv_ooc_look_set_pnls(zeb::direct_solver::attachment* store, const int* selector,
+                              const int* first, const int* super_start, const void* starts,
+                              int* last, const int* direction, zeb_kiv_offset* position, int* aux,
+                              int* count, const int* order, int* status, int one) noexcept {
+  if (zeb::test::spoilt.has_no_window) *last = *first - 1;
+  ZEB_CORES_OWN(zeb_kiv_ooc_look_set_pnls)
+  (store, selector, first, super_start, starts, last, direction, position, aux, count, order,
+   status, one);
+  return zeb::test::spoilt.window_answer;
 }
 
 ZEB_KIV_PANEL_LL(zeb_kiv_blkl_ooc_omp_vortane, double, double) noexcept {
@@ -225,13 +252,20 @@ TEST(disk_failures, a_stop_request_counts_only_when_the_percentage_rises) {
 TEST(disk_failures, the_driver_hands_back_the_status_of_the_store) {
   analysed s(2, disk_way::branches);
   const auto answer = [&] { return s.run(22), std::pair(drivers_error, drivers_status); };
-  write_status = 7;
-  EXPECT_EQ(answer(), std::pair(7, -11));
-  write_status = 20;
-  EXPECT_EQ(answer(), std::pair(-980, 0));
-  write_status = 1000;
-  EXPECT_EQ(answer(), std::pair(-1, 0));
-  write_status = 0;
+  const struct {
+    decltype(spoilt) store;
+    std::pair<int, int> expected;
+  } cases[] = {{{.write_status = 7}, {7, -11}},       {{.write_status = 20}, {-980, 0}},
+               {{.write_status = 1000}, {-1, 0}},     {{.branch_status = -3}, {-3, -11}},
+               {{.has_no_window = true}, {-44, -11}}, {{.window_answer = 1}, {-45, -11}},
+               {{.branch_status = 1000}, {0, 0}}};
+  for (const auto& c : cases) {
+    spoilt = c.store;
+    EXPECT_EQ(answer(), c.expected);
+  }
+  spoilt = {};
+  // A branch that is declined at its last selector is marked all the same, and gets its updates.
+  EXPECT_LE(s.error_of(33, s.whole), 1e-15);
 
   std::set<int> errors;
   for (int missing = 1; missing < 40; ++missing) {
@@ -241,6 +275,27 @@ TEST(disk_failures, the_driver_hands_back_the_status_of_the_store) {
   }
   missing_panel.pick(0);
   EXPECT_EQ(errors, (std::set{-35, -36, -37, -38}));
+}
+
+TEST(disk_failures, bunch_kaufman_does_not_overrun_a_short_work_array) {
+  analysed s(-2, disk_way::branches, {{ZEB_KIV_PIVOTING, 1}});
+  ASSERT_EQ(s.run(22), 0);
+  // The store stays as it is; the work array is sized anew from these.
+  auto& state = s.state();
+  state.largest_update = state.largest_panel = state.tallest_panel = state.widest_panel = 0;
+  EXPECT_EQ(s.run(22), ZEB_KIV_NO_MEMORY);
+}
+
+TEST(disk_failures, only_the_subtree_schedule_prints_its_end) {
+  for (const disk_way way : panel_store_ways) {
+    solver<float> s(2, matrix_of_type<float>(2, disk_grid), settings_for<float>(way, 2));
+    s.message_level = 1;
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(s.run(12), 0);
+    const std::string output = testing::internal::GetCapturedStdout();
+    EXPECT_TRUE(output.starts_with("Factorization:   0 %\n"));
+    EXPECT_TRUE(output.ends_with(way == disk_way::one_panel ? " 99 %\n" : "100 %\n"));
+  }
 }
 
 TEST(disk_failures, the_driver_does_nothing_in_an_unknown_storage_mode) {

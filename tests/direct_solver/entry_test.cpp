@@ -103,6 +103,11 @@ TEST(solver_entry, touches_no_argument_that_a_phase_does_not_need) {
   };
   EXPECT_EQ(run(11, nullptr, a.ia.data(), a.ja.data()), 0);
   EXPECT_EQ(run(22, a.a.data(), wild, wild), 0);
+  for (const int phase : {22, 33}) {
+    zeb_kiv_vortane(handle, &one, &one, &type, &phase, &a.rows, a.a.data(), wild, wild, wild,
+                    nullptr, parameters, &quiet, wild, wild, &error);
+    EXPECT_EQ(error, phase == 22 ? 0 : ZEB_KIV_BAD_INPUT) << "without a count of columns";
+  }
   for (int time = 0; time < 2; ++time) {
     const int release = -1;
     error = 1;

@@ -2,12 +2,12 @@
 /// timers and memory.
 
 #include <cstdarg>
-#include <cstdio>
 #include <numeric>
 
 #include "zeb_core/define.hpp"
 #include "zeb_core/direct_solver/ordering.hpp"
 #include "zeb_core/direct_solver/records.hpp"
+#include "zeb_core/verbose.hpp"
 
 namespace zeb::direct_solver {
 namespace {
@@ -53,8 +53,8 @@ void zeb_kiv_metis_inittimers(zeb_kiv_metis_control* control) noexcept {
 }
 
 void zeb_kiv_metis_printtimers(const zeb_kiv_metis_control* control) noexcept {
-  std::printf("Ordering: %.3f s in all, %.3f s for covers of cut edges\n", control->total_timer,
-              control->separator_timer);
+  zeb_serv_printf_s("Ordering: %.3f s in all, %.3f s for covers of cut edges\n",
+                    control->total_timer, control->separator_timer);
 }
 
 double zeb_kiv_metis_seconds() noexcept { return zeb_serv_dsecnd(); }
