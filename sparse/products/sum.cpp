@@ -17,24 +17,30 @@ struct counted_sum {
   bool sorted = true;
 };
 
-bool is_sorted_row(row_pattern a, share row) {
-  return std::is_sorted(a.indices + row.first, a.indices + row.end());
+/// Calls visit(column) for the entries of row i. Returns whether their columns never fall.
+template <class Visit>
+bool walk_row(row_pattern a, int i, Visit visit) {
+  int previous = 0, falls = 0;
+  for (std::ptrdiff_t k = a.begin(i), end = a.end(i); k < end; ++k) {
+    const int column = a.column(k);
+    falls |= column - std::exchange(previous, column);
+    visit(column);
+  }
+  return falls >= 0;
 }
 
 /// A row of C has room for every entry of A, and for every entry of B in a column that A lacks.
+/// The marker of a column is the last row of A that has it, which spares a pass to clear it.
 counted_sum count_sum(row_pattern a, row_pattern b, const matrix_shape& shape) {
   counted_sum c{record_array<int>(shape.rows + std::size_t{1})};
   auto marker = record_array<int>(shape.cols);
-  marker.fill(0);
+  marker.fill(-1);
   for (int i = 0; i < shape.rows; ++i) {
-    const share a_row = entries_of(a, i), b_row = entries_of(b, i);
-    std::int64_t length = a_row.count;
-    for (int p = a_row.first; p < a_row.end(); ++p) marker[a.column(p)] = 1;
-    for (int q = b_row.first; q < b_row.end(); ++q) length += marker[b.column(q)] == 0;
-    for (int p = a_row.first; p < a_row.end(); ++p) marker[a.column(p)] = 0;
+    std::int64_t length = a.length(i);
+    c.sorted &= walk_row(a, i, [&](int column) { marker[column] = i; });
+    c.sorted &= walk_row(b, i, [&](int column) { length += marker[column] != i; });
     if (!fits_int(length)) throw std::bad_array_new_length();
     c.rows_ptr[i + 1] = static_cast<int>(length);
-    c.sorted = c.sorted && is_sorted_row(a, a_row) && is_sorted_row(b, b_row);
   }
   lengths_to_pointers(c.rows_ptr, shape.index_base);
   return c;

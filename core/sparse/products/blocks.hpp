@@ -1,6 +1,8 @@
 /// The product of two stored entries, which are square blocks; a number is a block of size 1.
 #pragma once
 
+#include <array>
+#include <span>
 #include <type_traits>
 
 #include "core/spblas/dense.hpp"
@@ -26,6 +28,17 @@ void with_block_size(int size, Body body) {
       return body(fixed_size<4>{});
     default:
       return body(size);
+  }
+}
+
+/// An entry that is a factor of many products. A number is copied, or every store to the result
+/// would have it loaded again.
+template <class Size, class T>
+auto held_entry(Size size, const T* entry) {
+  if constexpr (std::is_same_v<Size, fixed_size<1>>) {
+    return std::array{*entry};
+  } else {
+    return std::span(entry, block_elements(size));
   }
 }
 

@@ -18,31 +18,35 @@ struct triple_pattern {
 };
 
 /// The terms of (L B) R on and above the diagonal; a left position is one in the row of L B. That
-/// row's own terms go to `first_product`, as (position, is_new, p, q).
+/// row's own terms go to first_product(p), which gives the function for the terms of this entry of
+/// L, called as (position, is_new, q).
 template <class FirstProduct>
 struct triple_terms : triple_pattern {
   template <class Visit>
   void operator()(int i, Visit visit) const {
-    const int length = form_product_row(i);
+    int* const marks = b_marks - left_times_b.base();
+    const int length = form_product_row(i, marks);
     for (int p = 0; p < length; ++p) {
       const int k = product_cols[p];
-      b_marks[k] = 0;
-      const share row = entries_of(right, k);
-      for (int q = row.first; q < row.end(); ++q) {
-        if (const int j = right.column(q); j >= i) visit(j, p, q);
-      }
+      marks[k] = 0;
+      visit(p, row_from_column(right, k - left_times_b.base(), i));
     }
   }
 
-  int form_product_row(int i) const {
+  int base() const { return right.base; }
+
+  [[gnu::noinline, gnu::flatten]] int form_product_row(int i, int* marks) const {
     int length = 0;
-    left_times_b(i, [&](int k, int p, int q) {
-      const bool is_new = b_marks[k] == 0;
-      if (is_new) {
-        product_cols[length] = k;
-        b_marks[k] = ++length;
-      }
-      first_product(b_marks[k] - 1, is_new, p, q);
+    left_times_b(i, [&](std::ptrdiff_t p, auto run) {
+      const auto take_term = first_product(p);
+      run.for_each([&](std::ptrdiff_t k, std::ptrdiff_t q) {
+        const bool is_new = marks[k] == 0;
+        if (is_new) {
+          product_cols[length] = static_cast<int>(k);
+          marks[k] = ++length;
+        }
+        take_term(marks[k] - 1, is_new, q);
+      });
     });
     return length;
   }
@@ -59,7 +63,7 @@ void count_sypr(const triple_pattern& pattern, share rows, int* marks, int* c_ro
                 std::int64_t* row_cost) {
   for (int i = rows.first; i < rows.end(); ++i) {
     std::int64_t first_cost = 0;
-    const auto terms = terms_of(pattern, [&](int, bool, int, int) { ++first_cost; });
+    const auto terms = terms_of(pattern, [&](auto) { return [&](auto...) { ++first_cost; }; });
     const row_size size = count_row(terms, i, marks, i);
     c_rows_ptr[i + 1] = size.length;
     row_cost[i + 1] = first_cost + size.multiplications;
@@ -67,7 +71,7 @@ void count_sypr(const triple_pattern& pattern, share rows, int* marks, int* c_ro
 }
 
 void fill_sypr_pattern(const triple_pattern& pattern, share rows, int* marks, counted_pattern c) {
-  fill_pattern(terms_of(pattern, [](int, bool, int, int) {}), rows, marks, c);
+  fill_pattern(terms_of(pattern, [](auto) { return [](auto...) {}; }), rows, marks, c);
 }
 
 template <class T>
@@ -83,11 +87,14 @@ struct sypr_part {
 /// `Layouts` are those of L and B.
 template <class T, class Layouts = layouts::rr, class Size = fixed_size<1>>
 void fill_sypr(fills what, const sypr_part<T>& part, Size size = {}) {
-  const auto add_term = [size, values = part.first](int position, bool is_new, int p, int q) {
+  const auto add_term = [size, values = part.first](std::ptrdiff_t p) {
     const std::ptrdiff_t block = block_elements(size);
-    T* const sum = values.c + position * block;
-    if (is_new) std::fill_n(sum, block, T{0});
-    Layouts::add_product(size, values.a + p * block, values.b + q * block, sum);
+    const auto left = held_entry(size, values.a + p * block);
+    return [=](int position, bool is_new, std::ptrdiff_t q) {
+      T* const sum = values.c + position * block;
+      if (is_new) std::fill_n(sum, block, T{0});
+      Layouts::add_product(size, left.data(), values.b + q * block, sum);
+    };
   };
   using second_layouts = block_layouts<Layouts::c_row_major, Layouts::a_row_major>;
   fill_rows<second_layouts>(what, size, terms_of(part.pattern, add_term), part.rows, part.marks,

@@ -32,7 +32,10 @@ void syrkd_n(share rows, int order, sparse_rows<T> a, sparse_rows<T> at, int* cu
     block.first += rows.first;
     scale_upper(beta, c, block, order);
     for (int i = block.first; i < block.end(); ++i) {
-      terms(i, [&](int j, int p, int q) { c(i, j) += alpha * a.values[p] * at.values[q]; });
+      terms(i, [&](std::ptrdiff_t p, auto run) {
+        const T left = alpha * a.values[p];
+        run.for_each([&](int j, std::ptrdiff_t q) { c(i, j - at.base) += left * at.values[q]; });
+      });
     }
   });
 }

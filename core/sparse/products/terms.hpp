@@ -1,29 +1,56 @@
 /// The terms that make up a row of a product, and the passes that form a sparse result from them.
 ///
-/// A source of terms is called as terms(i, visit), for ascending rows i. It calls visit(j, p, q)
-/// for each term of element (i, j): the entry at position p of the left factor times that at
-/// position q of the right one. A row of the result lists its columns as they are first met.
+/// A source of terms is called as terms(i, visit), for ascending rows i. It calls visit(p, run) for
+/// the entry at each position p of the left factor's row. The run holds the entries of the right
+/// factor that this one multiplies: run.for_each(body) calls body(j, q) for the one at position q,
+/// whose stored column is j. A row of the result lists its columns as they are first met.
 ///
 /// There is one mark for each column of the result. No pass clears them between its rows.
+///
+/// A term takes two or three cycles, so nothing in the innermost loop may be left over: the base
+/// of the columns goes into the address of the marks, and a row is a function of its own, or the
+/// compiler runs out of registers there.
 #pragma once
 
 #include <algorithm>
+#include <cstddef>
 #include <cstdint>
 
 #include "core/sparse/products/blocks.hpp"
 
 namespace zeb::sparse::products {
 
+/// Entries of one row; with `upper`, only those whose stored column is `lowest` or more.
+template <bool upper>
+struct entry_run {
+  template <class Body>
+  void for_each(Body body) const {
+    for (std::ptrdiff_t q = first; q < end; ++q) {
+      const std::ptrdiff_t j = indices[q];
+      if (!upper || j >= lowest) body(j, q);
+    }
+  }
+
+  const int* indices;
+  std::ptrdiff_t first, end, lowest = 0;
+};
+
+inline entry_run<false> whole_row(const row_pattern& a, int row) {
+  return {a.indices, a.begin(row), a.end(row)};
+}
+
+inline entry_run<true> row_from_column(const row_pattern& a, int row, int lowest) {
+  return {a.indices, a.begin(row), a.end(row), lowest + a.base};
+}
+
 /// All terms of A B.
 struct product_terms {
   template <class Visit>
   void operator()(int i, Visit visit) const {
-    const share left = entries_of(a, i);
-    for (int p = left.first; p < left.end(); ++p) {
-      const share right = entries_of(b, a.column(p));
-      for (int q = right.first; q < right.end(); ++q) visit(b.column(q), p, q);
-    }
+    whole_row(a, i).for_each([&](int k, std::ptrdiff_t p) { visit(p, whole_row(b, k - a.base)); });
   }
+
+  int base() const { return b.base; }
 
   row_pattern a, b;
 };
@@ -33,18 +60,18 @@ struct product_terms {
 struct upper_terms {
   template <class Visit>
   void operator()(int i, Visit visit) const {
-    const share left = entries_of(a, i);
-    for (int p = left.first; p < left.end(); ++p) {
-      const int k = a.column(p);
-      const share right = entries_of(b, k);
-      int q = right.first + cursors[k];
-      while (q < right.end() && b.column(q) < i) ++q;
-      cursors[k] = q - right.first;
-      for (; q < right.end(); ++q) {
-        if (const int j = b.column(q); j >= i) visit(j, p, q);
-      }
-    }
+    whole_row(a, i).for_each([&](int stored, std::ptrdiff_t p) {
+      const int k = stored - a.base;
+      entry_run<true> right = row_from_column(b, k, i);
+      const std::ptrdiff_t start = right.first;
+      right.first += cursors[k];
+      while (right.first < right.end && b.column(right.first) < i) ++right.first;
+      cursors[k] = static_cast<int>(right.first - start);
+      visit(p, right);
+    });
   }
+
+  int base() const { return b.base; }
 
   row_pattern a, b;
   int* cursors;
@@ -55,16 +82,24 @@ struct row_size {
   std::int64_t multiplications = 0;
 };
 
+template <class Terms>
+[[gnu::noinline, gnu::flatten]] row_size stamp_columns(const Terms& terms, int i, int* marks,
+                                                       int stamp) {
+  row_size size;
+  terms(i, [&](std::ptrdiff_t, auto run) {
+    run.for_each([&](std::ptrdiff_t j, std::ptrdiff_t) {
+      size.length += marks[j] != stamp;
+      marks[j] = stamp;
+      ++size.multiplications;
+    });
+  });
+  return size;
+}
+
 /// `stamp` must differ from every mark so far.
 template <class Terms>
 row_size count_row(const Terms& terms, int i, int* marks, int stamp) {
-  row_size size;
-  terms(i, [&](int j, int, int) {
-    size.length += marks[j] != stamp;
-    marks[j] = stamp;
-    ++size.multiplications;
-  });
-  return size;
+  return stamp_columns(terms, i, marks - terms.base(), stamp);
 }
 
 /// The pattern of a result whose rows are counted.
@@ -74,7 +109,7 @@ struct counted_pattern {
   int base;
   int* col_indx;
   const int* rows_ptr;
-  /// What turns the column of a term into a stored one.
+  /// What turns the column of a term, less its base, into a stored one.
   int column_offset = base;
 };
 
@@ -82,8 +117,12 @@ struct counted_pattern {
 /// the start of the row is left over from before.
 class growing_row {
  public:
-  growing_row(const counted_pattern& c, int i, int* marks)
-      : marks_(marks), col_indx_(c.col_indx), offset_(c.column_offset), start_(c.row(i).first) {}
+  /// `base` is that of the terms' columns.
+  growing_row(const counted_pattern& c, int i, int* marks, int base)
+      : marks_(marks - base),
+        col_indx_(c.col_indx),
+        offset_(c.column_offset - base),
+        start_(c.row(i).first) {}
 
   /// Takes the columns that the row already has as met.
   void adopt_columns(int count) {
@@ -91,9 +130,9 @@ class growing_row {
   }
 
   /// Appends the column if it is new.
-  int position_of(int j) {
+  int position_of(std::ptrdiff_t j) {
     if (marks_[j] >= start_) return marks_[j];
-    col_indx_[end_] = j + offset_;
+    col_indx_[end_] = static_cast<int>(j) + offset_;
     return marks_[j] = end_++;
   }
 
@@ -103,12 +142,18 @@ class growing_row {
   int offset_, start_, end_ = start_;
 };
 
+template <class Terms>
+[[gnu::noinline, gnu::flatten]] void fill_row_pattern(const Terms& terms, growing_row row, int i) {
+  terms(i, [&](std::ptrdiff_t, auto run) {
+    run.for_each([&](std::ptrdiff_t j, std::ptrdiff_t) { row.position_of(j); });
+  });
+}
+
 /// Writes the columns of some rows. The marks must be negative.
 template <class Terms>
 void fill_pattern(Terms terms, share rows, int* marks, counted_pattern c) {
   for (int i = rows.first; i < rows.end(); ++i) {
-    growing_row row(c, i, marks);
-    terms(i, [&](int j, int, int) { row.position_of(j); });
+    fill_row_pattern(terms, {c, i, marks, terms.base()}, i);
   }
 }
 
@@ -122,6 +167,19 @@ struct value_arrays {
   T* c;
 };
 
+template <class Layouts, class Size, class Terms, class T>
+[[gnu::noinline, gnu::flatten]] void add_terms(Size size, const Terms& terms, growing_row row,
+                                               int i, value_arrays<T> values) {
+  const std::ptrdiff_t block = block_elements(size);
+  terms(i, [&](std::ptrdiff_t p, auto run) {
+    const auto left = held_entry(size, values.a + p * block);
+    run.for_each([&](std::ptrdiff_t j, std::ptrdiff_t q) {
+      Layouts::add_product(size, left.data(), values.b + q * block,
+                           values.c + row.position_of(j) * block);
+    });
+  });
+}
+
 /// Writes the values of some rows, and their columns if asked. The marks must be negative.
 template <class Layouts, class Size, class Terms, class T>
 void fill_rows(fills what, Size size, Terms terms, share rows, int* marks, counted_pattern c,
@@ -130,12 +188,9 @@ void fill_rows(fills what, Size size, Terms terms, share rows, int* marks, count
   for (int i = rows.first; i < rows.end(); ++i) {
     const share entries = c.row(i);
     std::fill_n(values.c + entries.first * block, entries.count * block, T{0});
-    growing_row row(c, i, marks);
+    growing_row row(c, i, marks, terms.base());
     if (what == fills::values) row.adopt_columns(entries.count);
-    terms(i, [&](int j, int p, int q) {
-      Layouts::add_product(size, values.a + p * block, values.b + q * block,
-                           values.c + row.position_of(j) * block);
-    });
+    add_terms<Layouts>(size, terms, row, i, values);
   }
 }
 
