@@ -35,8 +35,9 @@ bool joins_previous(const graph_context& context, int w) {
   const int u = w - 1;
   const bool keeps_marked_apart =
       context.params[ZEB_KIV_SCHUR] != 0 || context.params[ZEB_KIV_PARTIAL] != 0;
-  if (keeps_marked_apart && (context.node_flags[u] == 1 || context.node_flags[w] == 1))
+  if (keeps_marked_apart && (context.node_flags[u] == 1 || context.node_flags[w] == 1)) {
     return false;
+  }
 
   const index_lists graph = {context.xadj.data(), context.adjncy.data()};
   const std::span<const int> of_u = graph[u - context.row_first],

@@ -129,7 +129,7 @@ class pattern_builder {
   }
 
   void sum_part_ranges() const {
-    const array<int>&ranges = context_.part_ranges, &offsets = context_.part_offsets;
+    int *const ranges = context_.part_ranges.data(), *const offsets = context_.part_offsets.data();
     ranges[0] = context_.row_first;
     ranges[1] = context_.row_last;
     offsets[0] = 0;

@@ -28,8 +28,8 @@ void copy_inverse_diagonal(const solver_state<T>& state, T* out) {
     for (int j = 0; j < width; ++j) {
       const int column = state.perm[first + j] - 1;
       out[column] = *at(block, width, j, j);
-      if (state.is_scaled())
-        out[column] = out[column] * state.scale[column] * state.scale[state.n + column];
+      if (!state.is_scaled()) continue;
+      out[column] = out[column] * state.scale[column] * state.scale[state.n + column];
     }
   }
 }

@@ -56,8 +56,7 @@ void adopt(matching& found, solver_state<T>& state) {
   state.scale.resize(found.scale.size());
   std::ranges::copy(found.scale, state.scale.begin());
   state.match_perm = std::move(found.match_perm);
-  state.match_iperm.resize(state.n);
-  for (int row = 1; row <= state.n; ++row) state.match_iperm[state.match_perm[row - 1] - 1] = row;
+  state.match_iperm = inverse_of(state.match_perm, 1);
 }
 
 /// The clean copy from 0, its rows where the matching puts them.
@@ -229,8 +228,7 @@ void describe_variable_blocks(const solver_state_base& state, context_base& cont
   context.node_n = context.node_row_count = state.nrows;
   context.node_row_last = state.nrows - 1;
   context.node_order = shifted(state.row_perm(), state.nrows, -1);
-  context.vbsr_iperm.resize(state.nrows);
-  for (int k = 0; k < state.nrows; ++k) context.vbsr_iperm[context.node_order[k]] = k;
+  context.vbsr_iperm = inverse_of(context.node_order, 0);
 
   context.vbsr_row_prefix.resize(state.n + 1);
   for (int column = 1; column <= state.n; ++column) {

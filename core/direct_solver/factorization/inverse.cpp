@@ -96,8 +96,9 @@ class inverse_step {
     const auto gather = [&](const T* panel, int ld, int top, int from) {
       for (int j = first; j < end; ++j) {
         const T* const column = at(panel, ld, 0, places_[j]);
-        for (int i = from; i < height; ++i)
+        for (int i = from; i < height; ++i) {
           *at(g, all, i - first, j - first) = column[places_[i] - top];
+        }
       }
     };
 

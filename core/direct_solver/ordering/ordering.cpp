@@ -101,9 +101,6 @@ void order_graph(graph_context& graph, const int* marks, std::span<const int> pa
   const graph_view lists = {graph.n, graph.xadj.data(), graph.adjncy.data()};
   graph.perm = marks == nullptr && partner.empty() ? dissection_order(lists)
                                                    : order_with_constraints(lists, marks, partner);
-  graph.iperm.resize(graph.n);
-  for (int position = 0; position < graph.n; ++position)
-    graph.iperm[graph.perm[position]] = position;
   if (!partner.empty()) replace_lists(graph, with_pairs_joined(lists, partner));
 }
 

@@ -7,8 +7,8 @@
 
 namespace zeb::direct_solver {
 
-/// Reads `n`, `xadj` and `adjncy`, and fills `perm` and `iperm`, all from 0. The vertices that
-/// `marks` marks with 1 come last, in their own order; it may be null.
+/// Reads `n`, `xadj` and `adjncy`, and fills `perm`, all from 0. The vertices that `marks` marks
+/// with 1 come last, in their own order; it may be null.
 ///
 /// Where `partner` is not empty, it gives for each vertex a neighbour or -1. Partners get
 /// consecutive positions, and the graph is replaced by one in which both have the neighbours of

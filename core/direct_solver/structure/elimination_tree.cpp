@@ -5,11 +5,6 @@
 namespace zeb::direct_solver {
 namespace {
 
-void invert(const array<int>& perm, array<int>& iperm) {
-  iperm.resize(perm.size());
-  for (int position = 0; position < std::ssize(perm); ++position) iperm[perm[position]] = position;
-}
-
 /// Each row adopts the roots of the trees that hold its entries; the paths to them are shortened
 /// on the way.
 array<int> parents_of(const graph_context& graph) {
@@ -52,7 +47,7 @@ array<int> postorder_of(const array<int>& parent, int count) {
 
 void build_elimination_tree(graph_context& graph, int marked) {
   const int n = graph.n;
-  invert(graph.perm, graph.iperm);
+  graph.iperm = inverse_of(graph.perm, 0);
   array<int> parent = parents_of(graph);
   for (int column = n - marked; column < n; ++column) parent[column] = column + 1;
 
@@ -62,7 +57,7 @@ void build_elimination_tree(graph_context& graph, int marked) {
     graph.tree_parent[position[column]] = parent[column] == n ? n : position[parent[column]];
   }
   for (int& column : graph.iperm) column = position[column];
-  invert(graph.iperm, graph.perm);
+  graph.perm = inverse_of(graph.iperm, 0);
 }
 
 }  // namespace zeb::direct_solver

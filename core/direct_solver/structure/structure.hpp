@@ -50,6 +50,13 @@ void sum_up(array<Integer>& counts, std::type_identity_t<Integer> base) {
   }
 }
 
+/// Of a permutation that counts from `base`, as the result does.
+inline array<int> inverse_of(const array<int>& perm, int base) {
+  array<int> inverse(perm.size());
+  for (int k = 0; k < std::ssize(perm); ++k) inverse[perm[k] - base] = k + base;
+  return inverse;
+}
+
 /// Items 0, 1, ... sorted into buckets; within a bucket they ascend.
 class buckets {
  public:
