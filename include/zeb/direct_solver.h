@@ -188,7 +188,7 @@ enum {
 /// ZEB_KIV_MOST_STEPS above 0, or with a perturbed pivot, the backward error
 /// |b - A x| / (|A| |x| + |b|) of each column is measured in the maximum norm, and x is refined if
 /// that is allowed. If it stays bad, or CGS does not converge, the error is ZEB_KIV_INACCURATE.
-/// No other solve is checked.
+/// CGS is measured only after a perturbed pivot, against its digits; no other solve is checked.
 ///
 /// The ordering is the same on every run, unless the loader finds METIS before this library's core;
 /// it is then right, but not repeatable.

@@ -120,7 +120,8 @@ TYPED_TEST(improvement, refinement_subtracts_the_correction_of_each_residual) {
       csr_matrix<T> stored = stored_part(type, whole);
       for (int& start : stored.ia) start += base - 1;
       for (int& column : stored.ja) column += base - 1;
-      for (const int system : {0, 1, 2}) {
+      // Any code but 0 and 1 is the transpose.
+      for (const auto& [system, trans] : {std::pair{0, 0}, {1, 2}, {2, 1}, {3, 1}}) {
         SCOPED_TRACE(describe(type, "base", base, "system", system));
         refinement_case<T> c(type, stored);
         matrix<T> x = c.x;
@@ -129,8 +130,7 @@ TYPED_TEST(improvement, refinement_subtracts_the_correction_of_each_residual) {
         EXPECT_EQ(c.run(2), 0);
         ASSERT_EQ(c.residuals.size(), 2);
         for (const matrix<T>& residual : c.residuals) {
-          EXPECT_TRUE(
-              close(residual, minus(product(whole, other_transpose_coding(system), x), c.b), 8));
+          EXPECT_TRUE(close(residual, minus(product(whole, trans, x), c.b), 8));
           x = minus(x, matrix<T>(12, 2, T{1}));
         }
         EXPECT_TRUE(same(c.x, x));

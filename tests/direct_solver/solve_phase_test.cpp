@@ -298,6 +298,36 @@ TEST(solve_phase, an_unchecked_solve_reads_no_values_and_each_matrix_has_its_fac
   EXPECT_LT(s.error_of(33, first), 1e-14);
 }
 
+// The values of unsorted rows are copied into order by every call that needs them.
+TEST(solve_phase, an_unchecked_solve_copies_no_values) {
+  const csr_matrix<double> a = matrix_of_type<double>(11, plate);
+  solver<double> s(11, a);
+  std::swap(s.a.ja[0], s.a.ja[1]);
+  std::swap(s.a.a[0], s.a.a[1]);
+  ASSERT_EQ(s.run(12), 0);
+  s.a.a.assign(s.a.a.size(), NAN);
+  for (int route = serial; route <= ZEB_KIV_SOLVE_CHUNKS; ++route) {
+    EXPECT_LT(s.set({{ZEB_KIV_SOLVE_PATH, route}}).error_of(33, a, 1 + route % 2), 1e-14);
+    EXPECT_EQ(s.state().clean_values[0], a.a[0]) << route;
+  }
+}
+
+// From some size on, each group of columns has a thread and a work vector of its own.
+TEST(solve_phase, many_columns_are_gathered_and_scattered_in_groups) {
+  const dirty_memory dirty;
+  const thread_override count(3);
+  const csr_matrix<double> a = unbalanced<double>(11, grid{30, 30}, 3, 900),
+                           near = changed(11, a, 0.001);
+  solver<double> s(11, a, {{ZEB_KIV_MATCHING, 1}});
+  ASSERT_EQ(s.run(12), 0);
+  for (const auto& [overwrites, steps] : {std::pair{0, 0}, {1, 0}, {0, 10}}) {
+    const csr_matrix<double>& values = steps > 0 ? near : a;
+    s.set({{ZEB_KIV_OVERWRITE_RHS, overwrites}, {ZEB_KIV_MOST_STEPS, steps}}).set_matrix(values);
+    EXPECT_LT(s.error_of(33, values, 58), 1e-14) << describe(overwrites, steps);
+    EXPECT_EQ(s.parameters[ZEB_KIV_STEPS_DONE] > 0, steps > 0);
+  }
+}
+
 template <class T>
 solver<T>& recommended(solver<T>& s) {
   zeb_kiv_vortane_recommended(s.type, 0, s.parameters.data());
@@ -416,6 +446,19 @@ TYPED_TEST(solve_phase, cgs_succeeds_when_the_values_have_not_changed) {
     b.fill([](int i, int j) { return number<T>(i == 0 ? j % 32 : j / 32); });
     EXPECT_EQ(s.run(13, b, x), 0) << type;
     EXPECT_LT(backward_error(a, x, b), 20 * epsilon<T>);
+  }
+}
+
+TEST(solve_phase, cgs_prints_its_iterations_only_when_asked) {
+  const csr_matrix<double> a = part_of(matrix_of_type<double>(11, grid{3}), std::equal_to());
+  solver<double> s(11, a, {{ZEB_KIV_CGS_DIGITS, 5}});
+  ASSERT_EQ(s.run(12), 0);
+  for (const int level : {0, 1}) {
+    s.message_level = level;
+    testing::internal::CaptureStdout();
+    s.error_of(33, a);
+    EXPECT_EQ(testing::internal::GetCapturedStdout(),
+              level == 0 ? "" : " cgs-iteration: 1.   1.000E+00\n cgs-iteration: 2.   0.000E+00\n");
   }
 }
 

@@ -52,26 +52,27 @@ class fused_calls {
 
   int factor_and_solve(int phase, const T* b, T* x) const {
     const fused_row row = *fused_row_for<T>(state_.type, state_.params.data());
-    return run(fused_routine_for<T>(row, form_), phase, b, x);
+    return run(fused_routine_for<T>(row, form_), phase, b, x, phase_factorizes(phase));
   }
 
   int solve(const T* b, T* x) const {
     if (state_.fused_mode == 1) return factor_and_solve(ZEB_KIV_SOLVE, b, x);
-    return run(chunk_solve_for<T>(form_.is_twin), ZEB_KIV_SOLVE, b, x);
+    return run(chunk_solve_for<T>(form_.is_twin), ZEB_KIV_SOLVE, b, x, false);
   }
 
   int refine(int most_steps) const {
     state_.params[ZEB_KIV_MOST_STEPS] = most_steps;
-    return run(refinement_driver_for<T>(form_), ZEB_KIV_SOLVE, call_.b, call_.x);
+    return run(refinement_driver_for<T>(form_), ZEB_KIV_SOLVE, call_.b, call_.x, true);
   }
 
  private:
-  /// A call with nothing to do does not write its error.
-  int run(fused_routine<T> routine, int phase, const T* b, T* x) const {
+  /// Asking for the values may copy them. A call with nothing to do does not write its error.
+  int run(fused_routine<T> routine, int phase, const T* b, T* x, bool reads_values) const {
+    const T* const values = reads_values ? call_.values() : nullptr;
     int error = 0;
     routine(&call_.matrix_number, &phase, state_.params.data(), state_.pattern.ia.data(),
-            state_.pattern.ja.data(), call_.values(), &state_.pivot_threshold, call_.permutation, x,
-            b, call_.handle, &call_.msglvl, &error);
+            state_.pattern.ja.data(), values, &state_.pivot_threshold, call_.permutation, x, b,
+            call_.handle, &call_.msglvl, &error);
     return error;
   }
 

@@ -17,7 +17,8 @@ constexpr transposition transposition_of(int trans) {
 
 /// From parameter 11 or the context's `transpose`, which have the two the other way round.
 constexpr transposition transposition_of_parameter(int system) {
-  return transposition_of(other_transpose_coding(system));
+  if (system == 0) return transposition::none;
+  return system == 1 ? transposition::adjoint : transposition::transposed;
 }
 
 enum class factor_form { cholesky, ldl_diagonal, ldl_bunch_kaufman, lu };
