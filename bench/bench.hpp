@@ -33,6 +33,8 @@ struct contest {
   /// One serial kernel call or the serial LAPACK routine; it runs with OpenBLAS and the layer both
   /// at one thread, in an arena of one. Left out: `layer` itself on one thread.
   action serial = {};
+  /// False where nobody asks for the ratio against one thread, and it would take long.
+  bool has_serial = true;
   /// The peer of the dense families. May be left out.
   action openblas = {};
   /// Restores the input before each run, untimed. May be left out.

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <climits>
 #include <cstdarg>
 #include <cstdio>
 #include <ctime>
@@ -92,10 +91,11 @@ double measure(const contest& row) {
   // Taking turns lets a slow spell of the machine fall on all alike.
   constexpr int rounds = 5, rounds_of_a_long_row = 3;
   for (int round = 0, last = rounds - 1; round <= last; ++round) {
-    const double serial = seconds_on_one_thread(row);
-    if (serial > 0.2) last = std::max(round, rounds_of_a_long_row - 1);
-    if (serial > 2.5) last = round;  // Such a run outlasts the spells by itself.
+    const double serial = row.has_serial ? seconds_on_one_thread(row) : 0;
     const double all = seconds_of(row.layer, row.reset);
+    const double longest = std::max(serial, all);
+    if (longest > 0.2) last = std::max(round, rounds_of_a_long_row - 1);
+    if (longest > 2.5) last = round;  // Such a run outlasts the spells by itself.
     layer.push_back(all);
     against_serial.push_back(serial / all);
     if (round == last) {
@@ -108,8 +108,8 @@ double measure(const contest& row) {
     }
   }
 
-  std::printf("  %-50s %11.4f %10.2f", row.problem.c_str(), 1e3 * median(layer),
-              median(against_serial));
+  std::printf("  %-50s %11.4f %10s", row.problem.c_str(), 1e3 * median(layer),
+              row.has_serial ? formatted("%.2f", median(against_serial)).c_str() : "");
   for (std::size_t index = 0; index < peers.size(); ++index) {
     std::printf("  %s %.2f%s", peers[index].name.c_str(), median(against_peer[index]),
                 peer_errors[index].c_str());
@@ -124,7 +124,7 @@ double measure(const contest& row) {
 int main(int argc, char** argv) {
   // The peers keep freed memory, as our heap does: page faults would cost them several times over.
   mallopt(M_MMAP_MAX, 0);
-  mallopt(M_TRIM_THRESHOLD, INT_MAX);
+  mallopt(M_TRIM_THRESHOLD, -1);
   openblas_set_num_threads(1);
   zeb::bench::wait_for_idle_threads();
 

@@ -1,13 +1,11 @@
-/// The problems on which the sparse direct solver is measured, and its peers on them.
+/// The problems on which the sparse direct solver is measured.
 #pragma once
 
+#include <cstdio>
 #include <string>
 
 #include "bench/bench.hpp"
-#include "bench/peers/direct_solvers.hpp"
 #include "tests/direct_solver/solver.hpp"
-
-extern "C" void openblas_set_num_threads(int threads);
 
 namespace zeb::bench {
 
@@ -27,54 +25,64 @@ inline test::grid solver_grid(int dimensions, int type) {
 constexpr test::grid block_grid = {
     .nx = 30, .ny = 30, .nz = 30, .with_corners = true, .unknowns = 3};
 
-template <class T>
-struct peer_maker {
-  const char* name;
-  std::unique_ptr<peer_solver_of<T>> (*make)(const peer_system_of<T>&);
-};
+inline double seconds_of_one_run(const action& work) { return test::best_seconds(work, {}, 0, 1); }
 
-/// The installed peers that serve a type.
-template <class T>
-std::vector<peer_maker<T>> peers_for([[maybe_unused]] int type) {
-  std::vector<peer_maker<T>> makers;
-  if constexpr (ZEB_WITH_CHOLMOD && !is_complex<T>) {
-    if (type == 2) makers.push_back({"CHOLMOD", cholmod_solver});
+/// One matrix and a handle on it. The analysis takes longest, so many rows share one.
+template <class T = double>
+struct solver_problem {
+  solver_problem(std::string title, int type, const test::grid& shape,
+                 const test::solver_settings& settings = {})
+      : name(std::move(title)), a(test::grid_matrix<T>(shape, 1)), solver(type, a, settings) {
+    solver.set({{ZEB_KIV_PIVOTING, 1}});
   }
-  if constexpr (ZEB_WITH_MUMPS) {
-    makers.push_back(
-        {"MUMPS", [](const peer_system_of<T>& system) { return mumps_solver(system); }});
-  }
-  if constexpr (ZEB_WITH_UMFPACK && !is_complex<T>) {
-    if (type == 11) makers.push_back({"UMFPACK", umfpack_solver});
-  }
-  return makers;
-}
 
-struct named_solver {
+  solver_problem(int dimensions, int type, const test::solver_settings& settings = {})
+      : solver_problem(formatted("%d-D type %d", dimensions, type), type,
+                       solver_grid(dimensions, type), settings) {}
+
+  /// The right-hand sides of the runs that follow.
+  void set_columns(int columns) { x = b = test::right_hand_sides<T>(a.rows, columns); }
+
+  void run(int phase) {
+    const int columns = phase % 10 == 3 ? b.columns() : 0;
+    const int error = solver.run(phase, b.data(), x.data(), columns);
+    if (error != 0 && error != ZEB_KIV_INACCURATE) std::printf("  FAILED with %d\n", error);
+  }
+
+  /// A run of a phase with these settings, which then stay.
+  action phase(int number, const test::solver_settings& settings = {}) {
+    return [this, number, settings] {
+      solver.set(settings);
+      run(number);
+    };
+  }
+
+  /// The backward error of the first column of x.
+  double error() const {
+    const auto first_of = [&](const matrix<T>& all) {
+      return matrix<T>(a.rows, 1).fill([&](int i, int) { return all(i, 0); });
+    };
+    return test::backward_error(a, first_of(x), first_of(b));
+  }
+
   std::string name;
-  std::unique_ptr<peer_solver> solver;
+  test::csr_matrix<T> a;  ///< Both triangles.
+  test::solver<T> solver;
+  matrix<T> b = test::right_hand_sides<T>(a.rows), x = b;
 };
 
-/// The installed peers that serve the type, analysed with the ordering that `ours` has found.
-inline std::vector<named_solver> peers_of(const test::solver<double>& ours,
-                                          const test::csr_matrix<double>& whole) {
-  peer_system system{ours.type, whole, {}};
-  for (const int column : ours.state().perm) system.order.push_back(column - 1);
-  std::vector<named_solver> peers;
-  for (const peer_maker<double>& maker : peers_for<double>(ours.type)) {
-    peers.push_back({maker.name, maker.make(system)});
-  }
-  return peers;
+inline action on_one_thread(const action& work) {
+  return [work] {
+    const thread_override one(1);
+    work();
+  };
 }
 
-/// The seconds of a peer's work with OpenBLAS on one thread or on all, whichever is faster.
-inline double at_better_thread_count(const action& work) {
-  double best = 1e300;
-  for (const int threads : {1, zeb_serv_get_max_threads()}) {
-    openblas_set_num_threads(threads);
-    best = std::min(best, test::best_seconds(work, {}, 0.03, 1));
-  }
-  return best;
+/// A row for one way of the solver's, whose peer is another of its own.
+inline void compare(const std::string& problem, const action& work, const char* other,
+                    const action& others_work) {
+  measure(
+      {.problem = problem, .layer = work, .has_serial = false, .peers = {{other, others_work}}});
 }
 
 }  // namespace zeb::bench

@@ -1,9 +1,12 @@
 #include <cholmod.h>
+#include <dlfcn.h>
 
 #include "bench/peers/direct_solvers.hpp"
 
 namespace zeb::bench {
 namespace {
+
+thread_local bool is_factorizing = false;
 
 class cholmod_peer : public peer_solver {
  public:
@@ -35,7 +38,11 @@ class cholmod_peer : public peer_solver {
     cholmod_finish(&common_);
   }
 
-  void factorize() override { cholmod_factorize(a_, factor_, &common_); }
+  void factorize() override {
+    is_factorizing = true;
+    cholmod_factorize(a_, factor_, &common_);
+    is_factorizing = false;
+  }
 
   void solve(const double* b, double* x, int nrhs) override {
     const std::size_t n = a_->nrow, columns = nrhs;
@@ -46,6 +53,10 @@ class cholmod_peer : public peer_solver {
     // A result that has the right shape is used as it is.
     cholmod_dense given = dense(b), result = dense(x), *target = &result;
     cholmod_solve2(CHOLMOD_A, factor_, &given, nullptr, &target, nullptr, &y_, &e_, &common_);
+  }
+
+  footprint after_factorization() const override {
+    return {1.0 * factor_->xsize, 1.0 * common_.memory_usage};
   }
 
  private:
@@ -62,3 +73,13 @@ std::unique_ptr<peer_solver> cholmod_solver(const peer_system& system) {
 }
 
 }  // namespace zeb::bench
+
+/// CHOLMOD opens an OpenMP region of four threads for every little copy. They fight the threads of
+/// OpenBLAS, and even a region of one costs a system call. With this in front of OpenMP's own entry
+/// it runs as if built without OpenMP, which is several times as fast.
+extern "C" [[gnu::visibility("default")]] void GOMP_parallel(void (*body)(void*), void* data,
+                                                             unsigned threads, unsigned flags) {
+  static const auto in_openmp =
+      reinterpret_cast<decltype(&GOMP_parallel)>(dlsym(RTLD_NEXT, "GOMP_parallel"));
+  zeb::bench::is_factorizing ? body(data) : in_openmp(body, data, threads, flags);
+}

@@ -16,6 +16,11 @@ struct peer_system_of {
   std::vector<int> order;
 };
 
+/// What a solver has counted itself.
+struct footprint {
+  double stored_values = 0, peak_bytes = 0;
+};
+
 /// It is analysed when it is made.
 template <class T>
 class peer_solver_of {
@@ -23,6 +28,7 @@ class peer_solver_of {
   virtual ~peer_solver_of() = default;
   virtual void factorize() = 0;
   virtual void solve(const T* b, T* x, int nrhs) = 0;
+  virtual footprint after_factorization() const = 0;
 };
 
 using peer_system = peer_system_of<double>;

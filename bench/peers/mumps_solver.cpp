@@ -55,6 +55,11 @@ class mumps_peer : public peer_solver_of<T> {
     run(solution);
   }
 
+  footprint after_factorization() const override {
+    constexpr int entries_of_factor = 9, megabytes_used = 22;
+    return {1.0 * id_.infog[entries_of_factor - 1], 1e6 * id_.infog[megabytes_used - 1]};
+  }
+
  private:
   enum job { end = -2, start, analysis = 1, factorization, solution };
   enum { given_ordering = 7, memory_margin = 14, out_of_core = 22 };

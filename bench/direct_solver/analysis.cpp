@@ -1,4 +1,5 @@
-/// The nested dissection against that of METIS, in time and in the entries of the factor.
+/// The nested dissection against that of METIS, in time and in the entries of the factor; and
+/// what the rest of the analysis adds to it.
 
 #include "zeb/direct_solver/ordering.h"
 
@@ -6,7 +7,7 @@
 
 #include <functional>
 
-#include "bench/direct_solver/contest.hpp"
+#include "bench/direct_solver/problems.hpp"
 
 namespace zeb::bench {
 namespace {
@@ -54,24 +55,34 @@ class ordering_problem {
 };
 
 /// METIS is serial and takes seconds, so it runs once.
-void measure_ordering(const char* name, const test::grid& shape) {
+void measure_analysis(const std::string& name, const test::grid& shape) {
   ordering_problem problem(shape);
   const double seconds = seconds_of_one_run([&] { problem.order_by_metis(); });
   const double entries = problem.factor_entries();
-  measure({.problem = name,
-           .layer = [&] { problem.order(); },
-           .peers = {{.name = "METIS", .seconds = [=] { return seconds; }}},
-           .remark =
-               [&](double) {
-                 return formatted("%.3f of its entries", problem.factor_entries() / entries);
-               }});
+  const double ordering =
+      measure({.problem = name + ", ordering",
+               .layer = [&] { problem.order(); },
+               .has_serial = false,
+               .peers = {{.name = "METIS", .seconds = [=] { return seconds; }}},
+               .remark =
+                   [&](double) {
+                     return formatted("%.3f of its entries", problem.factor_entries() / entries);
+                   }});
+
+  solver_problem whole(name, 2, shape);
+  measure({.problem = name + ", analysis",
+           .layer = whole.phase(ZEB_KIV_ANALYSE),
+           .has_serial = false,
+           .remark = [&](double all) {
+             return formatted("the rest takes %.2f of the ordering", all / ordering - 1);
+           }});
 }
 
 const family families[] = {
-    {"direct_solver/ordering/2d", [] { measure_ordering("2-D", solver_grid(2, 2)); }},
-    {"direct_solver/ordering/3d", [] { measure_ordering("3-D", solver_grid(3, 2)); }},
-    {"direct_solver/ordering/blocks",
-     [] { measure_ordering("27 points, 3 unknowns", block_grid); }}};
+    {"direct_solver/analysis/2d", [] { measure_analysis("2-D", solver_grid(2, 2)); }},
+    {"direct_solver/analysis/3d", [] { measure_analysis("3-D", solver_grid(3, 2)); }},
+    {"direct_solver/analysis/27_points",
+     [] { measure_analysis("27 points, 3 unknowns", block_grid); }}};
 
 }  // namespace
 }  // namespace zeb::bench
