@@ -63,7 +63,7 @@ void check_block(int m, int k) {
 
   t.fill([&](int i, int j) { return i <= j ? t(i, j) : not_a_number<T>; });
   for (const char trans : {'N', 'T'}) {
-    for (const int n : {1, 7, 40}) {
+    for (const int n : {1, 7, 15, 40}) {
       const auto product_by = [&](const auto& larfb) {
         matrix<T> c = random_matrix<T>(m, n, 2);
         larfb('L', trans, 'F', 'C', m, n, k, v.data(), v.ld(), t.data(), t.ld(), c.data(), c.ld(),
@@ -77,7 +77,7 @@ void check_block(int m, int k) {
 
 TYPED_TEST(small_reflectors, larft_and_larfb_keep_to_their_triangles) {
   on_each_instruction_set([] {
-    for (const int k : {1, 2, 4, 5, 9, 17, 32, 33}) {
+    for (const int k : {1, 2, 3, 4, 5, 9, 17, 32, 33}) {
       for (const int m : {k, k + 3, 128, 129}) {
         SCOPED_TRACE(describe(m, 'x', k));
         check_block<TypeParam>(m, k);

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "core/lapack/qr/packed_reflector.hpp"
 #include "core/lapack/qr/small_reflectors.hpp"
 #include "core/lapack/strip_update.hpp"
 #include "core/parallel.hpp"
@@ -243,8 +244,12 @@ void apply_block(char side, char trans, char direct, char storev, int m, int n, 
   };
   const int threads = threads_for(length, width, k);
   if constexpr (!is_complex<T>) {
-    if (threads == 1 && left && !v.backward && !v.rowwise && suits_direct_loops<T>(n, k))
-      return small_reflectors<T>::apply_block(trans != 'N', m, n, k, stored, ldv, t, ldt, c, ldc);
+    if (threads == 1 && left && !v.backward && !v.rowwise) {
+      const bool transposed = trans != 'N';
+      if (apply_packed_block(transposed, m, n, k, stored, ldv, t, ldt, c, ldc)) return;
+      if (suits_direct_loops<T>(n, k))
+        return small_reflectors<T>::apply_block(transposed, m, n, k, stored, ldv, t, ldt, c, ldc);
+    }
   }
   if (threads == 1) return multiply({0, width});
   run_sections(threads, [&](int index, int sections) {
