@@ -12,9 +12,9 @@
 #include <cstdint>
 #include <mutex>
 
-namespace zeb::core {
+#include "zeb_core/huge_pages.hpp"
 
-inline constexpr std::size_t huge_page = 2 << 20;
+namespace zeb::core {
 
 class large_blocks {
  public:

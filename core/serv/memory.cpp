@@ -1,12 +1,11 @@
 #include <oneapi/tbb/scalable_allocator.h>
-#include <sys/mman.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cstdlib>
-#include <memory>
 
 #include "core/serv/large_blocks.hpp"
+#include "zeb_core/huge_pages.hpp"
 #include "zeb_core/serv.hpp"
 
 namespace {
@@ -41,21 +40,13 @@ size_t most_bytes_kept() {
   return most;
 }
 
-/// For the huge pages that lie wholly inside a block. Touching a fresh array through small pages
-/// took longer than most passes of a sparse analysis take to fill it.
-void ask_for_huge_pages(void* block, size_t bytes) {
-  if (std::align(huge_page, huge_page, block, bytes) != nullptr) {
-    madvise(block, bytes / huge_page * huge_page, MADV_HUGEPAGE);
-  }
-}
-
 void* heap_allocate(size_t bytes, size_t alignment) {
   if (bytes >= large_from && alignment <= huge_page) {
     if (void* const block = large.take(bytes)) return block;
   }
   void* block = scalable_aligned_malloc(bytes, alignment);
   if (block == nullptr && large.unmap_kept()) block = scalable_aligned_malloc(bytes, alignment);
-  if (block != nullptr) ask_for_huge_pages(block, bytes);
+  zeb::core::ask_for_huge_pages(block, bytes);
   return block;
 }
 

@@ -29,11 +29,12 @@ void list_rows(const sparse_qr_context& c, sparse_qr_front& front, const front_i
   for (int j = 0; j < front.pivots; ++j) {
     for (const int row : c.rows_led_by(front.col_list[j])) append(row, -1, front.col_list[j]);
   }
+  const int own_rows = count;
   for (const int g : front.child_fronts()) {
     const std::atomic_ref done(indices.done[g]);
     spin_until([&] { return done.load(std::memory_order_acquire) != 0; });
     const sparse_qr_front child = c.front(g);
-    indices.child_cursors[g] = 0;
+    indices.child_cursors[g] = count - own_rows;
     for (int t = 0; t < contribution_rows(child); ++t) {
       append(child.row_list[child.r_rows + t], g, child.col_list[contribution_start(child, t)]);
     }
@@ -55,6 +56,28 @@ void arrange_rows(const sparse_qr_context& c, sparse_qr_front& front,
   }
 }
 
+/// The store holds a contribution by rows and a front lies by columns, so both are walked in strips
+/// of a few rows. Calls body(j, rows, origins) for the rows of a strip that reach local column j;
+/// the t-th of them has that element at origins[t] + j of the store. The diagonal of a triangle is
+/// met only if asked for.
+template <class Body>
+void walk_contribution(const sparse_qr_context& c, const sparse_qr_front& front, bool with_diagonal,
+                       Body body) {
+  constexpr int strip_height = 16;
+  const bool is_triangle = is_triangular(front);
+  for_each_block(contribution_rows(front), strip_height, [&](share strip) {
+    std::int64_t origins[strip_height];
+    for (int t = strip.first; t < strip.end(); ++t) {
+      origins[t - strip.first] = c.cb_row_offset[front.cb_rows[t]] - contribution_start(front, t);
+    }
+    const int first = contribution_start(front, strip.first) + (is_triangle && !with_diagonal);
+    for (int j = first; j < front.col_count; ++j) {
+      body(j, share{strip.first, is_triangle ? std::min(strip.count, j - first + 1) : strip.count},
+           origins);
+    }
+  });
+}
+
 /// One front in a worker's buffer.
 template <class T>
 class dense_front {
@@ -65,9 +88,20 @@ class dense_front {
 
   void assemble() const {
     std::fill(element(0, 0), element(0, front_.col_count), T{0});
+    // The keys have served; they make room for where each child's rows go, child after child.
+    int* const targets = worker_.indices.row_keys;
     for (int i = 0; i < ld_; ++i) {
       const int owner = worker_.indices.owner[front_.row_list[i]];
-      owner < 0 ? add_row_of_a(i) : take_contribution_row(i, owner);
+      if (owner < 0) {
+        add_row_of_a(i);
+      } else {
+        targets[worker_.indices.child_cursors[owner]++] = i;
+      }
+    }
+    int first = 0;
+    for (const int g : front_.child_fronts()) {
+      take_contribution(c_.front(g), targets + first);
+      first = worker_.indices.child_cursors[g];
     }
   }
 
@@ -83,10 +117,10 @@ class dense_front {
   }
 
   void store_cb() const {
-    const int stored = is_triangular(front_) ? 1 : 0;
-    for (int t = 0; t < contribution_rows(front_); ++t) {
-      copy_row(front_.r_rows + t, contribution_start(front_, t) + stored, slot(front_, t) + stored);
-    }
+    walk_contribution(c_, front_, false, [&](int j, share rows, const std::int64_t* origins) {
+      const T* const from = element(front_.r_rows + rows.first, j);
+      for (int t = 0; t < rows.count; ++t) worker_.cb_store[origins[t] + j] = from[t];
+    });
   }
 
   void store_factor() const {
@@ -111,10 +145,8 @@ class dense_front {
   T* element(int row, int column) const { return at(worker_.dense, ld_, row, column); }
   T* tau(int row) const { return front_.v_block.as<T>() + row; }
 
-  /// Where a front's contribution row t lies.
-  T* slot(const sparse_qr_front& front, int t) const {
-    return worker_.cb_store + c_.cb_row_offset[front.cb_rows[t]];
-  }
+  /// Where contribution row t lies.
+  T* slot(int t) const { return worker_.cb_store + c_.cb_row_offset[front_.cb_rows[t]]; }
 
   void copy_row(int row, int first_column, T* to) const {
     for (int j = first_column; j < front_.col_count; ++j) *to++ = *element(row, j);
@@ -130,14 +162,16 @@ class dense_front {
 
   /// The sort may have mixed the rows of a child that have one key. They are taken as they are
   /// stored, each under its own name.
-  void take_contribution_row(int i, int g) const {
-    const sparse_qr_front& child = c_.front(g);
-    const int t = worker_.indices.child_cursors[g]++;
-    front_.row_list[i] = child.row_list[child.r_rows + t];
-    const T* from = slot(child, t);
-    for (int j = contribution_start(child, t); j < child.col_count; ++j) {
-      *element(i, worker_.indices.column_map[child.col_list[j]]) = *from++;
+  void take_contribution(const sparse_qr_front& child, const int* targets) const {
+    for (int t = 0; t < contribution_rows(child); ++t) {
+      front_.row_list[targets[t]] = child.row_list[child.r_rows + t];
     }
+    walk_contribution(c_, child, true, [&](int j, share rows, const std::int64_t* origins) {
+      T* const to = element(0, worker_.indices.column_map[child.col_list[j]]);
+      for (int t = 0; t < rows.count; ++t) {
+        to[targets[rows.first + t]] = worker_.cb_store[origins[t] + j];
+      }
+    });
   }
 
   bool is_dead(int j) const {
@@ -198,7 +232,7 @@ class dense_front {
 
   void factor_contribution_panel(const panel<T>& p) const {
     for (int j = p.columns.first; j < p.columns.end(); ++j) {
-      *slot(front_, j - front_.pivots) = reflect(j, p.columns);
+      *slot(j - front_.pivots) = reflect(j, p.columns);
     }
     close(p, p.columns, worker_.work, front_.col_count - p.columns.end());
   }

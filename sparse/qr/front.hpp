@@ -12,7 +12,7 @@ struct front_indices {
   int* done;   ///< For each front: not 0 once its contribution rows are stored.
   // The worker's own.
   int* row_keys;
-  int* child_cursors;  ///< For each child, the next of its contribution rows.
+  int* child_cursors;  ///< For each child, the next of its rows among all that are handed on.
   int* column_map;     ///< From position to local column.
 };
 

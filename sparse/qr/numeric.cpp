@@ -11,6 +11,7 @@
 #include "common/region.hpp"
 #include "sparse/qr/front.hpp"
 #include "zeb/serv.hpp"
+#include "zeb_core/huge_pages.hpp"
 #include "zeb_core/split.hpp"
 
 namespace zeb::sparse::qr {
@@ -25,7 +26,9 @@ template <class T>
 class worker_buffer {
  public:
   explicit worker_buffer(std::size_t count)
-      : data_(static_cast<T*>(operator new(count * sizeof(T), alignment, std::nothrow))) {}
+      : data_(static_cast<T*>(operator new(count * sizeof(T), alignment, std::nothrow))) {
+    core::ask_for_huge_pages(data_, count * sizeof(T));
+  }
   ~worker_buffer() { operator delete(data_, alignment); }
 
   worker_buffer(const worker_buffer&) = delete;
