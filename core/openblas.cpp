@@ -5,12 +5,12 @@
 #include <cstdlib>
 
 #include "core/buffer_pool.hpp"
+#include "core/work_buffer.hpp"
 #include "zeb_core/serv.hpp"
 
 namespace {
 
-/// The size is the one that the archive's kernels were built for.
-constinit zeb::core::buffer_pool work_buffers(128 << 20);
+constinit zeb::core::buffer_pool work_buffers(zeb::core::work_buffer::bytes);
 
 __attribute__((destructor)) void on_unload() { work_buffers.unmap_idle(); }
 
@@ -22,7 +22,16 @@ __attribute__((destructor)) void on_unload() { work_buffers.unmap_idle(); }
   zeb_serv_exit(1);
 }
 
+void* take_work_buffer() {
+  void* const buffer = work_buffers.take();
+  if (buffer == nullptr) end_for_want_of_a_buffer();
+  return buffer;
+}
+
 }  // namespace
+
+zeb::core::work_buffer::work_buffer() : memory_(take_work_buffer()) {}
+zeb::core::work_buffer::~work_buffer() { work_buffers.give_back(memory_); }
 
 extern "C" {
 
@@ -39,12 +48,7 @@ void openblas_read_env() {}
 // Nearly every kernel takes a work buffer from one table behind one lock, for which threads on
 // small blocks would queue. That table also holds only 640, and retries a refusal without end. So
 // the linker sends the requests here.
-void* __wrap_blas_memory_alloc(int) {
-  void* const buffer = work_buffers.take();
-  if (buffer == nullptr) end_for_want_of_a_buffer();
-  return buffer;
-}
-
+void* __wrap_blas_memory_alloc(int) { return take_work_buffer(); }
 void __wrap_blas_memory_free(void* buffer) { work_buffers.give_back(buffer); }
 
 // The archive would forget its kernels when the process ends, under the feet of threads that are

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/lapack/strip_update.hpp"
+#include "core/work_buffer.hpp"
 #include "zeb_core/pack.hpp"
 #include "zeb_core/scratch.hpp"
 #include "zeb_core/split.hpp"
@@ -31,10 +32,7 @@ class packed_reflector {
         k_(k),
         // An odd number of lines, so that the columns do not push each other out of the cache.
         long_ld_((blocks_for(m, line) | 1) * line),
-        short_ld_(round_up(k, line)),
-        room_(elements(long_ld_, k) + elements(short_ld_, m + k)) {}
-
-  explicit operator bool() const { return static_cast<bool>(room_); }
+        short_ld_(round_up(k, line)) {}
 
   void pack(bool transposed, const T* v, int ldv, const T* t, int ldt) const {
     std::fill_n(v_transposed(), elements(short_ld_, m_ + k_), T{0});
@@ -65,12 +63,12 @@ class packed_reflector {
  private:
   static constexpr int line = 64 / sizeof(T);
 
-  T* v_plain() const { return room_.data(); }
+  T* v_plain() const { return room_.as<T>(); }
   T* v_transposed() const { return at(v_plain(), long_ld_, 0, k_); }
   T* triangle() const { return at(v_transposed(), short_ld_, 0, m_); }
 
   int m_, k_, long_ld_, short_ld_;
-  scratch<T> room_;
+  work_buffer room_;
 };
 
 /// Within these limits it ran up to 1.7 times as fast as the products of the BLAS. Both copies of V
@@ -78,6 +76,7 @@ class packed_reflector {
 template <class T>
 bool packing_pays(int m, int n, int k) {
   constexpr int fewest_reflectors = 3, most_bytes = 1 << 20;
+  static_assert(16 * most_bytes <= work_buffer::bytes);  // Padding makes V' several times larger.
   return k >= fewest_reflectors && k <= most_reflectors && n >= columns_at_once &&
          elements(m, k) * sizeof(T) <= most_bytes;
 }
@@ -89,7 +88,6 @@ bool apply_packed_block(bool transposed, int m, int n, int k, const T* v, int ld
                         int ldt, T* c, int ldc) {
   if (!packing_pays<T>(m, n, k)) return false;
   const packed_reflector<T> reflector(m, k);
-  if (!reflector) return false;
   reflector.pack(transposed, v, ldv, t, ldt);
   for_each_block(n, columns_at_once,
                  [&](share some) { reflector.apply(some.count, at(c, ldc, 0, some.first), ldc); });

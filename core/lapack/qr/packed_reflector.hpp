@@ -5,7 +5,7 @@
 
 namespace zeb::core {
 
-/// False, with nothing changed, if packing would not pay or its memory is refused.
+/// False, with nothing changed, if packing would not pay.
 template <class T>
 bool apply_packed_block(bool transposed, int m, int n, int k, const T* v, int ldv, const T* t,
                         int ldt, T* c, int ldc);
