@@ -43,12 +43,28 @@ struct coo_rows : whole_rows {
   int* next = nullptr;
 };
 
+/// y += alpha M x for a diagonal M. Its kernel also serves the transpose with the index arrays in
+/// their places, so the row of any other entry may lie beyond y.
+template <class T>
+void add_stored_diagonal(matrix_form form, coo_entries<T> a, share entries, product<T> operands) {
+  if (form.takes_nothing()) return;
+  for (int e = entries.first; e < entries.end(); ++e) {
+    if (a.rowind[e] != a.colind[e]) continue;
+    const int i = a.row_of(e);
+    operands.c(i, 0) += operands.alpha * (form.value(a.val[e]) * operands.b(i, 0));
+  }
+}
+
 template <class T>
 [[gnu::noipa]] void coo_mv(kernel_letters letters, share entries, ZEB_COO_VECTOR_OPERANDS(T)) {
   const matrix_form form(letters);
   const coo_entries<T> a{val, rowind, colind, index_base(letters.base == '1')};
   const product<T> operands = vector_product(*alpha, x, y);
-  add_product(form, a, below(entries, *nnz), operands);
+  if (form.type == 'd') {
+    add_stored_diagonal(form, a, below(entries, *nnz), operands);
+  } else {
+    add_product(form, a, below(entries, *nnz), operands);
+  }
   if (entries.first == 0) add_unit_diagonal(form, {0, std::min(*m, *k)}, operands);
 }
 

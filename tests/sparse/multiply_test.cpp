@@ -5,6 +5,7 @@
 
 #include "tests/support/application.hpp"
 #include "tests/support/core_watch.hpp"
+#include "tests/support/fenced.hpp"
 
 namespace zeb::test {
 namespace {
@@ -173,6 +174,23 @@ TYPED_TEST(multiply, every_call_gives_the_model_or_its_refusal) {
       SCOPED_TRACE(
           describe("hinted", how.hinted, "optimized", how.optimized, how.calls, how.memory));
       check_every_call(model, form, how);
+    }
+  });
+}
+
+/// A frame misses an element that is read and dropped, or written back as it was.
+TEST(multiply, no_call_touches_an_element_beyond_x_or_y) {
+  for_each_sample<double>([](const sparse<double>& model, storage_form form) {
+    const stored_matrix<double> a(model, form);
+    for (const int operation : operations) {
+      const bool plain = operation == op::plain;
+      const fenced_ones<double> x(plain ? model.columns : model.rows, 1);
+      const fenced_ones<double> y(plain ? model.rows : model.columns, 1);
+      for (const auto descr : all_descriptors()) {
+        zeb_sparse_d_mv_i4(operation, 1, a, descr, x.data(), 0, y.data());
+        for (const int layout : layouts)
+          zeb_sparse_d_mm_i4(operation, 1, a, descr, layout, x.data(), 1, 1, 0, y.data(), 1);
+      }
     }
   });
 }
