@@ -197,8 +197,7 @@ int export_bsr(const sparse_storage_record& a, int operation, csr_outputs<T> out
 template <class T>
 int export_csr_or_csc(sparse_matrix_handle& a, int operation, csr_outputs<T> out) {
   if ((a.format == sparse_format::csr) == (operation == op::plain)) {
-    if (is_complex<T> && operation == op::conjugate_transposed)
-      complete_conjugates<T>(*a.own_record);
+    if (conjugates_values<T>(operation)) complete_conjugates<T>(*a.own_record);
     out.lend(*a.own_record, operation);
     return status::ok;
   }

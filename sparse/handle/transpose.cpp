@@ -118,8 +118,7 @@ owned<sparse_storage_record> transposed_copy(const sparse_storage_record& a, spa
   transpose_par(view_of<T>(a, format), operation).move_into(*copy);
   copy->sorted = true;
   if (a.block_size > 1) copy->layout_marker = bsr_mode_of(a.block_layout, a.index_base);
-  if (is_complex<T> && operation == op::conjugate_transposed)
-    std::swap(copy->values, copy->values_conj);
+  if (conjugates_values<T>(operation)) std::swap(copy->values, copy->values_conj);
   return copy;
 }
 

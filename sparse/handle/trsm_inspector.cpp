@@ -23,8 +23,7 @@ int optimize_bsr_trsm(sparse_matrix_handle& a, sparse_hint_record& hint) {
   if (hint.operation == op::transposed) {
     if (const int error = transpose_matrix(a, op::transposed)) return error;
   }
-  sparse_storage_record& record =
-      hint.operation == op::plain ? *a.own_record : *a.transposed_record;
+  sparse_storage_record& record = *record_for(a, hint.operation);
   if (would_lose_a_block(record, hint.descr)) return status::unsupported;
   if (ensure_record(record.exec_record) == nullptr) return status::failed;
   if (const int error = diag_prepare<T>(record, hint.descr)) return error;

@@ -9,7 +9,7 @@
 #include <numeric>
 
 #include "common/region.hpp"
-#include "sparse/inspectors/product_record.hpp"
+#include "sparse/inspectors/value_slots.hpp"
 #include "zeb/serv.h"
 #include "zeb_core/define.hpp"
 #include "zeb_core/sparse/multiply_kernels.hpp"
@@ -137,8 +137,7 @@ bool find_diagonals(const sparse_storage_record& a, const part_slices<int>& mark
   starts = array<int>::aligned(dia.num_blocks + 1, table_alignment);
   starts.fill(0);
   run_each(parts, [&](int part) { count_diagonals(a, markers, part, parts, starts.data()); });
-  std::partial_sum(starts.begin(), starts.end(), starts.begin());
-  if (!fits_int(std::int64_t{starts.back()} * height)) return false;
+  if (!diagonals_to_starts(starts)) return false;
 
   dia.partition = make_owned<sparse_dia_partition, table_alignment>();
   dia.diag_offset = array<int>::aligned(starts.back(), panel_alignment);
@@ -183,6 +182,12 @@ void count_diagonals(const sparse_storage_record& a, const part_slices<int>& mar
   }
 }
 
+bool diagonals_to_starts(const array<int>& counts) {
+  // There are no more diagonals than entries, so their own sum cannot wrap.
+  std::partial_sum(counts.begin(), counts.end(), counts.begin());
+  return fits_int(std::int64_t{counts.back()} * height);
+}
+
 int dia_find_split(int part, int parts, const int* block_diag_start, int blocks) {
   constexpr double least_cost_to_balance = 100, most_blocks_to_scan = 20;
   const block_costs cost{block_diag_start, blocks};
@@ -206,7 +211,7 @@ int dia_find_split(int part, int parts, const int* block_diag_start, int blocks)
 
 template <class T>
 int convert_to_dia(sparse_matrix_handle& a, int operation) noexcept {
-  sparse_storage_record* const record = product_record(a, operation);
+  sparse_storage_record* const record = record_for(a, operation);
   if (record == nullptr) return status::failed;
   if (ensure_record(record->opt_data) == nullptr) return status::no_memory;
   return unless_refused(status::no_memory, [&] {

@@ -15,6 +15,9 @@ part_slices<int> diagonal_markers(const sparse_storage_record& a, int parts, int
 void count_diagonals(const sparse_storage_record& a, const part_slices<int>& markers, int part,
                      int parts, int* counts);
 
+/// Turns those counts into the starts of the blocks; false if the number of values leaves an int.
+bool diagonals_to_starts(const array<int>& counts);
+
 /// The first block of a part, when `blocks` are cut into parts of nearly equal cost. A block costs
 /// one more than it has diagonals.
 int dia_find_split(int part, int parts, const int* block_diag_start, int blocks);

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "sparse/inspectors/product_record.hpp"
+#include "sparse/inspectors/value_slots.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/split.hpp"
 
@@ -92,7 +92,7 @@ array<int> slice_widths(const sparse_storage_record& a, region_affinity_partitio
 
 template <class T>
 int esb_convert_run(sparse_matrix_handle& a, int operation) noexcept {
-  sparse_storage_record* const record = product_record(a, operation);
+  sparse_storage_record* const record = record_for(a, operation);
   if (record == nullptr) return status::failed;
   return unless_refused(status::no_memory, [&] {
     sparse_esb_data* const esb = record->opt_data->esb.get();

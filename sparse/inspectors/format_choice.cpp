@@ -7,7 +7,6 @@
 #include "common/region.hpp"
 #include "sparse/inspectors/dia.hpp"
 #include "sparse/inspectors/esb.hpp"
-#include "sparse/inspectors/product_record.hpp"
 #include "zeb/serv.h"
 #include "zeb_core/sparse/multiply_kernels.hpp"
 #include "zeb_core/split.hpp"
@@ -70,7 +69,7 @@ mv_format format_for(const format_statistics& matrix, int value_bytes) {
 }
 
 mv_format choose_mv_format(sparse_matrix_handle& a, int operation, int value_bytes) noexcept {
-  sparse_storage_record* const record = product_record(a, operation);
+  sparse_storage_record* const record = record_for(a, operation);
   if (record == nullptr || ensure_record(record->opt_data) == nullptr) return mv_format::csr;
   return unless_refused(mv_format::csr,
                         [&] { return format_for(statistics_of(*record), value_bytes); });

@@ -6,7 +6,6 @@
 #include "sparse/inspectors/esb.hpp"
 #include "sparse/inspectors/expand.hpp"
 #include "sparse/inspectors/format_choice.hpp"
-#include "sparse/inspectors/product_record.hpp"
 #include "zeb/sparse/multiply.h"
 
 namespace zeb::sparse {
@@ -30,7 +29,7 @@ int ensure_partition(sparse_storage_record& a) {
 /// Whether the record of an operation is there, with the values for it and in three arrays.
 template <class T>
 int check_product_record(const sparse_matrix_handle& a, int operation) {
-  const sparse_storage_record* const record = product_record(a, operation);
+  const sparse_storage_record* const record = record_for(a, operation);
   if (record == nullptr || record->values_for<T>(operation) == nullptr) return status::failed;
   return record->three_array ? status::ok : status::unsupported;
 }
@@ -79,7 +78,7 @@ int optimize_as_general(sparse_matrix_handle& a, sparse_hint_record& hint,
   }
   if (hint.descr.type != matrix_type::general) return status::unsupported;
   if (const int error = check_product_record<T>(a, hint.operation)) return error;
-  return install(hint, ensure_partition(*product_record(a, hint.operation)),
+  return install(hint, ensure_partition(*record_for(a, hint.operation)),
                  executors.for_operation(hint.operation));
 }
 
@@ -97,7 +96,7 @@ template <class T>
 int optimize_csr_vector(sparse_matrix_handle& a, sparse_hint_record& hint, const executor_set& csr,
                         const executor_set& esb, const executor_set& dia = {}) {
   const int operation = hint.descr.type == matrix_type::symmetric ? op::plain : hint.operation;
-  sparse_storage_record* const record = product_record(a, operation);
+  sparse_storage_record* const record = record_for(a, operation);
   if (record == nullptr) return status::failed;
   if (ensure_record(record->opt_data) == nullptr) return status::no_memory;
   if (const int error = check_product_record<T>(a, operation)) return error;
@@ -133,7 +132,7 @@ template <class T>
 int optimize_bsr_triangle(sparse_matrix_handle& a, sparse_hint_record& hint) {
   if (!mv_fits_shape(a, hint.operation, hint.descr)) return status::unsupported;
   if (const int error = check_product_record<T>(a, hint.operation)) return error;
-  sparse_storage_record& record = *product_record(a, hint.operation);
+  sparse_storage_record& record = *record_for(a, hint.operation);
   sparse_opt_data* const data = ensure_record(record.opt_data);
   if (data == nullptr) return status::no_memory;
   const bool lower = (hint.descr.fill == fill_mode::lower) == (hint.operation == op::plain);

@@ -1,21 +1,16 @@
 /// C := alpha op(A) + B as a new handle: one serial pass counts the rows, a parallel loop fills
 /// them.
 
-#include "zeb_core/sparse/products/sum.hpp"
+#include "sparse/products/sum.hpp"
 
 #include "common/region.hpp"
 #include "sparse/handle/transpose.hpp"
 #include "sparse/products/stages.hpp"
 #include "zeb_core/define.hpp"
+#include "zeb_core/sparse/products/sum.hpp"
 
 namespace zeb::sparse::products {
 namespace {
-
-struct counted_sum {
-  array<int> rows_ptr;
-  /// Whether no row of either operand has a column greater than the next.
-  bool sorted = true;
-};
 
 /// Calls visit(column) for the entries of row i. Returns whether their columns never fall.
 template <class Visit>
@@ -27,23 +22,6 @@ bool walk_row(row_pattern a, int i, Visit visit) {
     visit(column);
   }
   return falls >= 0;
-}
-
-/// A row of C has room for every entry of A, and for every entry of B in a column that A lacks.
-/// The marker of a column is the last row of A that has it, which spares a pass to clear it.
-counted_sum count_sum(row_pattern a, row_pattern b, const matrix_shape& shape) {
-  counted_sum c{record_array<int>(shape.rows + std::size_t{1})};
-  auto marker = record_array<int>(shape.cols);
-  marker.fill(-1);
-  for (int i = 0; i < shape.rows; ++i) {
-    std::int64_t length = a.length(i);
-    c.sorted &= walk_row(a, i, [&](int column) { marker[column] = i; });
-    c.sorted &= walk_row(b, i, [&](int column) { length += marker[column] != i; });
-    if (!fits_int(length)) throw std::bad_array_new_length();
-    c.rows_ptr[i + 1] = static_cast<int>(length);
-  }
-  lengths_to_pointers(c.rows_ptr, shape.index_base);
-  return c;
 }
 
 template <class T>
@@ -149,6 +127,23 @@ int add(int operation, sparse_matrix_handle* a, T alpha, sparse_matrix_handle* b
 }
 
 }  // namespace
+
+/// The marker of a column is the last row of A that has it, which spares a pass to clear it.
+counted_sum count_sum(row_pattern a, row_pattern b, const matrix_shape& shape) {
+  counted_sum c{record_array<int>(shape.rows + std::size_t{1})};
+  auto marker = record_array<int>(shape.cols);
+  marker.fill(-1);
+  std::int64_t pointer = c.rows_ptr[0] = shape.index_base;
+  for (int i = 0; i < shape.rows; ++i) {
+    pointer += a.length(i);
+    c.sorted &= walk_row(a, i, [&](int column) { marker[column] = i; });
+    c.sorted &= walk_row(b, i, [&](int column) { pointer += marker[column] != i; });
+    if (!fits_int(pointer)) throw std::bad_array_new_length();
+    c.rows_ptr[i + 1] = static_cast<int>(pointer);
+  }
+  return c;
+}
+
 }  // namespace zeb::sparse::products
 
 #define ZEB_EXPORT_ADD(p, T, R) \

@@ -128,8 +128,7 @@ int solve_executors<T>::bsr_ntd_trsm_exec(const sparse_hint_record&, int operati
                                           const sparse_matrix_handle& a, sparse_matrix_descr descr,
                                           int layout, const T* x, int columns, int ldx, T* y,
                                           int ldy) {
-  const sparse_storage_record& record =
-      operation == op::plain ? *a.own_record : *a.transposed_record;
+  const sparse_storage_record& record = *record_for(a, operation);
   if (is_unit(descr)) {
     const auto shape = spblas::lines_of(record.rows * record.block_size, columns,
                                         layout == dense_layout::row_major);

@@ -83,6 +83,16 @@ TEST(bsrbsr, has_statuses_of_its_own) {
   }
 }
 
+TEST(bsrbsr, refuses_more_blocks_than_an_int_counts) {
+  int pointers[] = {0, 1}, column = 0;
+  handle a, c;
+  ASSERT_EQ(zeb_sparse_d_create_bsr_i4(a.out(), 0, 101, 1, 1, 1 << 16, pointers, pointers + 1,
+                                       &column, nullptr),
+            0);
+  EXPECT_EQ(zeb_sparse_d_bsrbsr_i4(a, 1, 101, 0, c.out()), -20);
+  EXPECT_EQ(zeb_sparse_convert_csr_i4(a, 10, c.out()), 2);
+}
+
 /// The three arrays of one side.
 template <class T>
 struct side {

@@ -32,7 +32,6 @@ struct sparse_exec_record {
 
   /// Whether any preparation has succeeded; the arrays tell which.
   bool prepared = false;
-  int missing_diag_count = 0, zero_diag_count = 0, singular_block_count = 0;
 
   /// A position for each row; the last two only for a unit diagonal.
   array<int> diag_pos;     ///< The diagonal entry, or -1.
@@ -106,8 +105,7 @@ struct sparse_storage_record {
   /// The values that a transposed copy holds for this operation.
   template <class T>
   T* values_for(int operation) const {
-    const bool conjugated = is_complex<T> && operation == op::conjugate_transposed;
-    return conjugated ? values_conj.as<T>() : values.as<T>();
+    return conjugates_values<T>(operation) ? values_conj.as<T>() : values.as<T>();
   }
 
   /// Owns these arrays from now on, in place of the present ones. There is one pointer more than
@@ -274,6 +272,11 @@ inline bool has_record(const sparse_matrix_handle& a) { return a.own_record || a
 /// Whether that record has values.
 inline bool has_values(const sparse_matrix_handle& a) {
   return (a.own_record && a.own_record->values) || (a.coo_record && a.coo_record->values);
+}
+
+/// The record that holds op(A), or null if it has not been made.
+inline sparse_storage_record* record_for(const sparse_matrix_handle& a, int operation) {
+  return (operation == op::plain ? a.own_record : a.transposed_record).get();
 }
 
 /// The slot of a derived record: that of the lower triangle, or for every other fill mode that of

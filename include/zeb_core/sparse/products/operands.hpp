@@ -37,11 +37,6 @@ sparse_rows<T> rows_of(const sparse_storage_record& a, int operation = op::plain
   return {a.pattern(), a.values_for<T>(operation)};
 }
 
-/// The record that holds op(A), or null if it has not been made.
-inline const sparse_storage_record* record_for(const sparse_matrix_handle& a, int operation) {
-  return (operation == op::plain ? a.own_record : a.transposed_record).get();
-}
-
 template <class T>
 inline constexpr int adjoint_operation = is_complex<T> ? op::conjugate_transposed : op::transposed;
 

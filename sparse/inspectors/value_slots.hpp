@@ -1,4 +1,4 @@
-/// The record on which a product is prepared, and what its conversions share.
+/// The two value arrays of a complex ESB or DIA form.
 #pragma once
 
 #include <algorithm>
@@ -7,11 +7,6 @@
 #include "zeb_core/sparse/product_forms.hpp"
 
 namespace zeb::sparse {
-
-/// The record whose rows are those of op(A), or null. No inspector makes the transposed copy.
-inline sparse_storage_record* product_record(const sparse_matrix_handle& a, int operation) {
-  return (operation == op::plain ? a.own_record : a.transposed_record).get();
-}
 
 /// Where a complex form keeps the values for an operation, and where their conjugates.
 struct value_slots {
