@@ -35,6 +35,41 @@ inline double stored_elements(int rows, const int* starts, int block_size = 1) {
   return static_cast<double>(starts[rows] - starts[0]) * block_size * block_size;
 }
 
+/// Whether some sixteenth of the rows holds more than an eighth of the entries.
+inline bool is_lopsided(int rows, const int* starts) {
+  constexpr int parts = 16;
+  for (int part = 0; part < parts; ++part) {
+    const share own = even_share(part, parts, rows);
+    if (starts[own.end()] - starts[own.first] > (starts[rows] - starts[0]) / parts * 2) return true;
+  }
+  return false;
+}
+
+/// The row before which lie index / rows of the work. The entries make up four fifths of it, and
+/// the rows themselves the rest.
+inline int row_at_share_of_work(int index, int rows, const int* starts) {
+  const double rows_per_entry = static_cast<double>(rows) / (starts[rows] - starts[0]);
+  const auto is_before = [&](const int& start) {
+    return 4 * rows_per_entry * (start - starts[0]) + (&start - starts) < 5.0 * index;
+  };
+  return index == rows ? rows : std::partition_point(starts, starts + rows, is_before) - starts;
+}
+
+/// `run_pieces` for rows behind one array of pointers. The scheduler's first pieces are equally
+/// long and are not cut again once begun, so where the long rows lie together, it is given shares
+/// of the work to cut.
+template <class Body>
+int run_rows(int rows, const int* starts, int block_size, const Body& body) {
+  const double work = stored_elements(rows, starts, block_size);
+  if (work < fewest_entries_for_threads || !is_lopsided(rows, starts))
+    return run_pieces(rows, work, body);
+  return run_pieces(rows, work, [&](int begin, int end) {
+    const int first = row_at_share_of_work(begin, rows, starts);
+    const int stop = row_at_share_of_work(end, rows, starts);
+    if (first < stop) body(first, stop);
+  });
+}
+
 /// Calls the first kernel or the second.
 template <class First, class Second, class... Arguments>
 void call_either(bool takes_first, First first, Second second, Arguments... arguments) {
@@ -45,7 +80,7 @@ template <class T>
 int csr_mv_run(int rows, int /*cols*/, const int* rows_start, const int* col_indx, const T* values,
                T alpha, const T* x, T beta, T* y, const sparse_partition_block*, int base) {
   if (rows <= 0) return status::ok;
-  return run_pieces(rows, stored_elements(rows, rows_start), [&](int begin, int end) {
+  return run_rows(rows, rows_start, 1, [&](int begin, int end) {
     const int first = rows_start[begin] - base;
     call_either(beta == T{0}, core::csr_ng_n_mv_ker, core::csr_ng_n_mv_ker_beta, begin, end, base,
                 beta, alpha, y + begin, x - base, values + first, rows_start + begin,
@@ -58,7 +93,7 @@ int bsr_mv_run(int rows, int /*cols*/, int block_size, const int* rows_start, co
                const T* values, T alpha, const T* x, T beta, T* y, const sparse_partition_block*,
                int base, sparse_block_layout layout) {
   if (rows <= 0) return status::ok;
-  return run_pieces(rows, stored_elements(rows, rows_start, block_size), [&](int begin, int end) {
+  return run_rows(rows, rows_start, block_size, [&](int begin, int end) {
     call_either(layout == sparse_block_layout::row_major, core::bsr0ng_n_mv_ker,
                 core::bsr1ng_n_mv_ker, begin, end, block_size, base, beta, alpha, y, x, values,
                 rows_start, col_indx);
@@ -133,11 +168,9 @@ int esb_mv_run(int rows, int /*cols*/, int slice_height, int slice_count, const 
                const sparse_slice_partition*) {
   if (slice_count <= 0) return status::ok;
   const esb_arrays<T> a{rows, slice_height, slice_count, slice_start, slice_cols, values};
-  return run_pieces(slice_count, stored_elements(slice_count, slice_start),
-                    [&](int begin, int end) {
-                      a.call(core::xESB_SpMV_4, core::xESB_SpMV_8, core::xESB_SpMV, begin, end, x,
-                             y, 0, alpha, beta);
-                    });
+  return run_rows(slice_count, slice_start, 1, [&](int begin, int end) {
+    a.call(core::xESB_SpMV_4, core::xESB_SpMV_8, core::xESB_SpMV, begin, end, x, y, 0, alpha, beta);
+  });
 }
 
 template <class T>

@@ -259,6 +259,23 @@ TEST(multiply, executors_agree_on_any_number_of_threads) {
   }
 }
 
+TEST(multiply, every_row_is_done_once_where_the_long_rows_lie_together) {
+  const sparse<double> band = integer_band<double>(20'004, 30, 40);
+  for (const int first_long : {0, 9000, 19'000}) {
+    sparse<double> model = band;
+    std::erase_if(model.entries, [&](const entry<double>& e) {
+      const bool is_long = e.row >= first_long && e.row < first_long + 1200;
+      return !is_long && (e.row % 3 != 0 || e.column % 8 != 0);
+    });
+    ASSERT_GT(model.entries.size(), 30'000u);
+    const product_case<double> product(model, true);
+    const stored_matrix<double> csr(model, {sparse_format::csr, 1}), esb(model),
+        bsr(model, {sparse_format::bsr, 0, {}, 2});
+    optimize_products(esb, op::plain, general, ZEB_SPARSE_CALLS_FOR_ESB);
+    for (const auto* a : {&csr, &esb, &bsr}) EXPECT_TRUE(product.mv(*a, op::plain, general));
+  }
+}
+
 TEST(multiply, the_dot_product_has_the_same_bits_on_any_number_of_threads) {
   const sparse<double> model = integer_band<double>(20'003, 9, 40);
   const auto x = random_matrix<double>(model.rows, 1);

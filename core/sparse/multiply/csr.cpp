@@ -4,6 +4,7 @@
 #include <cstddef>
 
 #include "core/sparse/multiply/dot.hpp"
+#include "core/sparse/multiply/gather.hpp"
 #include "core/sparse/multiply/sums.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/sparse/multiply_kernels.hpp"
@@ -20,7 +21,7 @@ struct csr_arrays {
     const int* columns;
   };
 
-  row operator[](int i) const {
+  row operator[](std::ptrdiff_t i) const {
     const std::ptrdiff_t first = starts[i] - origin;
     return {ends[i] - starts[i], values + first, columns + first};
   }
@@ -30,32 +31,51 @@ struct csr_arrays {
   int origin;
 };
 
-/// A long row is summed in several chains, so that no addition waits for the one before it. A short
-/// one overlaps with the next row anyway.
-template <class T>
-pack<T, 1> row_times_vector(typename csr_arrays<T>::row row, const T* x) {
-  constexpr int chains = 4, shortest_long_row = 8;
-  weighted_sum<T> sums[chains];
-  int k = 0;
-  if (row.length >= shortest_long_row) {
-    for (; k <= row.length - chains; k += chains) {
-      for (int c = 0; c < chains; ++c) sums[c].add(x + row.columns[k + c], row.values[k + c]);
+/// The sum of the first entries of a row, four at a time, so that no addition waits for the one
+/// before it. Real ones share registers.
+template <int bytes, class T>
+weighted_sum<T> sum_in_fours(typename csr_arrays<T>::row row, int count, const T* x) {
+  constexpr int width = is_complex<T> ? 1 : std::min<int>(4, bytes / sizeof(T)), chains = 4 / width;
+  weighted_sum<T, width> sums[chains];
+  for (std::ptrdiff_t k = 0; k < count; k += 4) {
+    for (int c = 0; c < chains; ++c) {
+      if constexpr (is_complex<T>) {
+        sums[c].add(x + row.columns[k + c], row.values[k + c]);
+      } else {
+        sums[c].add(gathered<width, bytes>(x, row.columns + k + c * width),
+                    pack<T, width>::load(row.values + k + c * width));
+      }
     }
-    for (int c = 1; c < chains; ++c) sums[0] += sums[c];
   }
-  for (; k < row.length; ++k) sums[0].add(x + row.columns[k], row.values[k]);
-  return sums[0].total();
+  for (int c = 1; c < chains; ++c) sums[0] += sums[c];
+  return sums[0].folded();
+}
+
+template <int bytes, class T>
+pack<T, 1> row_times_vector(typename csr_arrays<T>::row row, const T* x) {
+  // Below it, a row gains more by overlapping with the next one.
+  constexpr int shortest_long_row = is_complex<T> ? 8 : 4;
+  weighted_sum<T> sum;
+  std::ptrdiff_t k = 0;
+  if (row.length >= shortest_long_row) {
+    k = row.length & ~3;
+    sum = sum_in_fours<bytes>(row, k, x);
+  }
+  for (; k < row.length; ++k) sum.add(x + row.columns[k], row.values[k]);
+  return sum.total();
 }
 
 /// The stored columns index `x` as they are.
 template <class T>
 [[gnu::noinline]] void rows_times_vector(const csr_arrays<T>& matrix, share rows, const T* x,
                                          scaling<T> scale, T* y) {
-  with_widest_vectors([&](auto) {
+  with_widest_vectors([&](auto bytes) {
     const csr_arrays<T> a = matrix;
     const scaling<T> result = scale;
-    for (int i = rows.first, end = rows.end(); i < end; ++i) {
-      result.store(row_times_vector(a[i], x), y + i);
+    const T* const own_x = x;
+    T* const own_y = y;
+    for (std::ptrdiff_t i = rows.first, end = rows.end(); i < end; ++i) {
+      result.store(row_times_vector<bytes>(a[i], own_x), own_y + i);
     }
   });
 }

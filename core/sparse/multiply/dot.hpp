@@ -30,12 +30,17 @@ T dot_of(int n, const T* x, const T* y) {
 /// from the matrix alone and are added in order, so the threads leave no trace in the result.
 template <class T, class Body>
 T sum_over_stretches(int count, const int* starts, const int* ends, Body body) {
-  constexpr int most_stretches = 256, fewest_entries_in_stretch = 4096;
+  constexpr int enough_stretches = 32, most_stretches = 256;
   const share all{0, count};
   const std::int64_t entries = entries_in(starts, ends, all);
   if (entries < fewest_entries_for_threads) return body(all);
 
-  const int stretches = std::min<std::int64_t>(entries / fewest_entries_in_stretch, most_stretches);
+  // Claiming 200 short stretches took a fifth of the time of a product in the cache.
+  constexpr int entries_in_short_stretch = 4096, entries_in_long_stretch = 65536;
+  const int stretches =
+      std::min<std::int64_t>(entries / entries_in_short_stretch,
+                             std::clamp<std::int64_t>(entries / entries_in_long_stretch,
+                                                      enough_stretches, most_stretches));
   T sums[most_stretches];
   spblas::share_out_pieces(zeb_serv_get_max_threads(), stretches, [&](int index) {
     sums[index] = body(share_by_entries(index, stretches, starts, ends, all));

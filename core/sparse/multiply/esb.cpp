@@ -1,8 +1,7 @@
 /// The ESB form times a vector, with or without the dot product: one lane for each row of a slice.
 
-#include <utility>
-
 #include "core/sparse/multiply/dot.hpp"
+#include "core/sparse/multiply/gather.hpp"
 #include "core/sparse/multiply/panels.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/sparse/multiply_kernels.hpp"
@@ -29,15 +28,6 @@ struct esb_slices {
   const int *columns, *starts, *ends;
 };
 
-/// The elements of x in these columns, by one load each. The gather instruction measured only 7 %
-/// faster, in the cache, and not every instruction set has one.
-template <class Pack, class T, int... lane>
-Pack gathered(const T* x, const int* columns, std::integer_sequence<int, lane...>) {
-  constexpr int parts = reals_in<T>;
-  using lanes = decltype(Pack::values);
-  return {lanes{reinterpret_cast<const real_t<T>*>(x + columns[lane / parts])[lane % parts]...}};
-}
-
 template <int fixed_height, int bytes, class T>
 void multiply_slice(const esb_slices<T>& a, int slice, const T* x, scaling<T> result, T* y) {
   const int height = fixed_height == any_height ? a.height : fixed_height;
@@ -50,8 +40,7 @@ void multiply_slice(const esb_slices<T>& a, int slice, const T* x, scaling<T> re
 
   if constexpr (fixed_height != any_height) {
     const auto x_of = [=]<class Pack>(std::ptrdiff_t step, int row, Pack) {
-      return gathered<Pack>(x, columns + step * fixed_height + row,
-                            std::make_integer_sequence<int, Pack::lanes>{});
+      return gathered<Pack::size, bytes>(x, columns + step * fixed_height + row);
     };
     if (rows == height && multiply_in_lanes<fixed_height, bytes>(values, width, x_of, result, y))
       return;

@@ -15,6 +15,9 @@ class weighted_sum {
  public:
   using term = pack<T, count>;
 
+  weighted_sum() = default;
+  explicit weighted_sum(term start) : by_real_(start) {}
+
   void add(term x, T factor) {
     by_real_.values += x.values * std::real(factor);
     if constexpr (is_complex<T>) by_imaginary_.values += x.values * factor.imag();
@@ -44,6 +47,16 @@ class weighted_sum {
       return by_real_ + by_imaginary_.times_i();
     } else {
       return by_real_;
+    }
+  }
+
+  /// The sum over the elements of the pack.
+  weighted_sum<T> folded() const {
+    static_assert(count == 1 || !is_complex<T>);
+    if constexpr (count == 1) {
+      return *this;
+    } else {
+      return weighted_sum<T>(pack<T, 1>{by_real_.sum_of_lanes()});
     }
   }
 
