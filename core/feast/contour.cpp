@@ -4,6 +4,7 @@
 #include <atomic>
 #include <complex>
 #include <numbers>
+#include <random>
 
 #include "core/feast/pencil.hpp"
 #include "core/feast/subspace.hpp"
@@ -81,7 +82,6 @@ class contour_filter {
 
   /// Q := the filtered X, for m columns.
   int apply(int m, const T* x, T* q) {
-    std::fill_n(q, elements(pencil_.n, m), T{0});
     for_each_block(m, panel_width, [&](share panel) {
       const T* bx = at(x, pencil_.n, 0, panel.first);
       if (pencil_.has_b) {
@@ -133,6 +133,7 @@ class contour_filter {
     const int n = pencil_.n;
     spread(columns, zeb_serv_get_max_threads(), [&](int j, int) {
       T* const sum = at(q, n, 0, j);
+      if (some_nodes.first == 0) std::fill_n(sum, n, T{0});
       for (int slot = 0; slot < some_nodes.count; ++slot) {
         const complex weight = nodes_[some_nodes.first + slot]->weight;
         const complex* y = at(&solutions_[slot * panel_size_], n, 0, j);
@@ -184,6 +185,15 @@ array<pair_norms> norms_of_pairs(const pencil<T>& matrices, int m, const T* e, c
   return norms;
 }
 
+/// Each column has a seed of its own, so that the threads can draw side by side.
+template <class T>
+void draw_block(int n, int m, T* x) {
+  spread(m, zeb_serv_get_max_threads(), [=](int j, int) {
+    std::mt19937 numbers(j);
+    std::generate_n(at(x, n, 0, j), n, [&] { return static_cast<T>(numbers() * 0x1p-31 - 1); });
+  });
+}
+
 /// Runs loops until one of them settles the info.
 template <class T>
 int iterate(const pencil<T>& matrices, const search<T>& wanted, T* x) {
@@ -192,7 +202,7 @@ int iterate(const pencil<T>& matrices, const search<T>& wanted, T* x) {
   contour_filter<T> filter(matrices, wanted);
   if (const int failure = filter.factorize()) return failure;
   const array<T> q(elements(n, m0));
-  random_stream::uniform().draw(x, q.size());
+  draw_block(n, m0, x);
 
   for (int found_before = 0;; found_before = wanted.inside().count) {
     ++*wanted.loop;
