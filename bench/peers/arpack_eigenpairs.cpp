@@ -25,6 +25,7 @@ long arpack_eigenpairs(const reverse_problem& problem, eigen_request request) {
       problem.b(x, y);
       continue;
     }
+    if (!request.may_go_on()) return products;
     ++products;
     problem.a(x, y);
     if (problem.b) {

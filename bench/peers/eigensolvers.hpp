@@ -11,6 +11,8 @@ struct eigen_request {
   bool largest;
   int k0, basis;
   double tolerance;
+  /// Asked before each product; the solver is abandoned once this says no.
+  std::function<bool()> may_go_on = [] { return true; };
 };
 
 /// y := a matrix times x.

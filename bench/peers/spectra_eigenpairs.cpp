@@ -8,6 +8,8 @@
 namespace zeb::bench {
 namespace {
 
+struct abandoned {};
+
 /// A or A^T A, under the names that the solver calls.
 struct product {
   using Scalar = double;
@@ -16,6 +18,7 @@ struct product {
   Eigen::Index cols() const { return a.cols(); }
 
   void perform_op(const double* in, double* out) const {
+    if (!may_go_on()) throw abandoned{};
     const Eigen::Map<const Eigen::VectorXd> x(in, cols());
     Eigen::Map<Eigen::VectorXd> y(out, cols());
     if (gram) {
@@ -27,19 +30,24 @@ struct product {
 
   sparse_matrix a;
   bool gram;
+  std::function<bool()> may_go_on;
 };
 
 }  // namespace
 
 std::function<long()> spectra_eigenpairs(const test::csr_matrix<>& a, bool gram,
                                          eigen_request request) {
-  return [op = std::make_shared<product>(product{view_of(a), gram}), request] {
+  return [op = std::make_shared<product>(product{view_of(a), gram, request.may_go_on}), request] {
     Spectra::SymEigsSolver<product> solver(*op, request.k0, request.basis);
-    solver.init();
-    solver.compute(
-        request.largest ? Spectra::SortRule::LargestAlge : Spectra::SortRule::SmallestAlge, 10000,
-        request.tolerance);
-    const Eigen::MatrixXd vectors = solver.eigenvectors();
+    try {
+      solver.init();
+      solver.compute(
+          request.largest ? Spectra::SortRule::LargestAlge : Spectra::SortRule::SmallestAlge, 10000,
+          request.tolerance);
+      const Eigen::MatrixXd vectors = solver.eigenvectors();
+    } catch (const abandoned&) {
+      // The products so far are all that it has to show.
+    }
     return static_cast<long>(solver.num_operations());
   };
 }

@@ -3,6 +3,7 @@
 
 #include <dlfcn.h>
 
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 
@@ -73,6 +74,11 @@ using test::csr_matrix;
 using test::general;
 using test::handle;
 
+/// When the running peer is abandoned, by zeb_serv_dsecnd.
+double deadline = 0;
+
+bool is_before_deadline() { return zeb_serv_dsecnd() < deadline; }
+
 /// The arguments that all entries share.
 struct eigen_call {
   eigen_call(const char* end, int wanted, int length, int method = ZEB_SPARSE_EV_KRYLOV_SCHUR)
@@ -111,7 +117,8 @@ struct eigen_call {
 
   /// With the basis that Krylov-Schur takes by default.
   eigen_request request() const {
-    return {*which == 'L', k0, k0 < 200 ? std::max(2 * k0 + 10, 28) : k0 + k0 / 2 + k0 / 10, 1e-8};
+    return {*which == 'L', k0, k0 < 200 ? std::max(2 * k0 + 10, 28) : k0 + k0 / 2 + k0 / 10, 1e-8,
+            is_before_deadline};
   }
 
   const char* which;
@@ -124,6 +131,8 @@ struct eigen_call {
 struct counting_peer {
   const char* name;
   std::function<long()> run;
+  /// It is given so many times the layer's time, and its ratio is then a lower bound.
+  double patience = INFINITY;
   long products = 0;
 };
 
@@ -131,11 +140,20 @@ void measure_with(const std::string& problem, const action& layer,
                   std::vector<counting_peer> others,
                   std::function<std::string(double)> remark = {}) {
   std::vector<peer> peers;
-  for (counting_peer& other : others)
-    peers.push_back({other.name, [&] { other.products = other.run(); }});
+  double layer_seconds = 0;
+  for (counting_peer& other : others) {
+    peers.push_back({other.name + std::string(std::isinf(other.patience) ? "" : " at least"), [&] {
+                       deadline = zeb_serv_dsecnd() + other.patience * layer_seconds;
+                       other.products = other.run();
+                     }});
+  }
   long products = 0;
   measure({.problem = problem,
-           .layer = [&] { layer(), products = spent.products; },
+           .layer =
+               [&] {
+                 layer_seconds = test::best_seconds(layer, {}, 0, 1);
+                 products = spent.products;
+               },
            .peers = peers,
            .remark = remark});
   std::string counts = formatted("    products with a vector: %ld", products);
@@ -150,24 +168,26 @@ vector_map product_with(const handle& a) {
   };
 }
 
-void add_arpack(std::vector<counting_peer>& peers, reverse_problem problem, eigen_request request) {
+void add_arpack(std::vector<counting_peer>& peers, reverse_problem problem, eigen_request request,
+                double patience = INFINITY) {
   if constexpr (ZEB_WITH_ARPACK)
-    peers.push_back({"ARPACK", [=] { return arpack_eigenpairs(problem, request); }});
+    peers.push_back({"ARPACK", [=] { return arpack_eigenpairs(problem, request); }, patience});
 }
 
 void add_spectra(std::vector<counting_peer>& peers, const csr_matrix<>& a, bool gram,
-                 eigen_request request) {
+                 eigen_request request, double patience = INFINITY) {
   if constexpr (ZEB_WITH_SPECTRA)
-    peers.push_back({"Spectra", spectra_eigenpairs(a, gram, request)});
+    peers.push_back({"Spectra", spectra_eigenpairs(a, gram, request), patience});
 }
 
-void measure_lowest_modes(int nx, int ny, int nz, int k0) {
+void measure_lowest_modes(int nx, int ny, int nz, int k0, double arpack_patience = INFINITY,
+                          double spectra_patience = INFINITY) {
   csr_matrix<> laplacian = test::grid_matrix({nx, ny, nz});
   const handle a = test::handle_of(laplacian);
   eigen_call call("S", k0, laplacian.rows);
   std::vector<counting_peer> peers;
-  add_arpack(peers, {laplacian.rows, product_with(a)}, call.request());
-  add_spectra(peers, laplacian, false, call.request());
+  add_arpack(peers, {laplacian.rows, product_with(a)}, call.request(), arpack_patience);
+  add_spectra(peers, laplacian, false, call.request(), spectra_patience);
   measure_with(formatted("d_ev %s, %d smallest", by(nx, ny, nz).c_str(), k0), call.ev(a), peers);
 }
 
@@ -175,7 +195,8 @@ const family small_grid("sparse/ev/small", [] {
   for (const int k0 : {10, 50}) measure_lowest_modes(20, 19, 17, k0);
 });
 const family few_values("sparse/ev/few", [] { measure_lowest_modes(70, 67, 61, 10); });
-const family more_values("sparse/ev/more", [] { measure_lowest_modes(70, 67, 61, 50); });
+// To their end the peers would need minutes.
+const family more_values("sparse/ev/more", [] { measure_lowest_modes(70, 67, 61, 50, 1.5, 3); });
 
 const family pencil("sparse/gv", [] {
   csr_matrix<> stiffness = test::grid_matrix({301, 199}), mass = stiffness;
