@@ -103,7 +103,9 @@ double measure(const contest& row) {
       remark = row.remark ? "  " + row.remark(median(layer)) : "";
     }
     for (std::size_t index = 0; index < peers.size(); ++index) {
-      against_peer[index].push_back(seconds_of_peer(peers[index], row.reset) / all);
+      const double seconds = seconds_of_peer(peers[index], row.reset);
+      if (round == 0 && seconds > 0.5) last = std::min(last, rounds_of_a_long_row - 1);
+      against_peer[index].push_back(seconds / all);
       if (round == last) peer_errors[index] = error_text(peers[index].error);
     }
   }

@@ -2,6 +2,7 @@
 
 #include "zeb_core/sparse/qr.hpp"
 #include "bench/bench.hpp"
+#include "bench/direct_solver/other_solvers.hpp"
 #include "bench/matrix_market.hpp"
 #include "bench/peers/least_squares.hpp"
 #include "tests/support/least_squares.hpp"
@@ -18,13 +19,15 @@ double megabytes_of(const sparse::sparse_qr_context& c) {
 
 class qr_rows {
  public:
-  qr_rows(std::string name, test::csr_matrix<double> a) : name_(std::move(name)), a_(std::move(a)) {
+  qr_rows(std::string name, test::csr_matrix<double> a, int dimensions = 2)
+      : name_(std::move(name)), a_(std::move(a)), peer_threads_(best_threads_in(dimensions)) {
     if constexpr (ZEB_WITH_SPQR) peer_ = spqr(a_, true);
   }
 
   void steps() {
     measure({.problem = name_ + ", reorder",
              .layer = [&] { qr_.reorder(); },
+             .has_serial = false,
              .peers = peer_that([&] { peer_->analyse(); })});
     measure({.problem = name_ + ", factorize",
              .layer = [&] { qr_.factorize(); },
@@ -36,6 +39,7 @@ class qr_rows {
                  }});
     measure({.problem = name_ + ", solve",
              .layer = [&] { qr_.solve(b_, x_); },
+             .has_serial = false,
              .peers = peer_that([&] { peer_->solve(b_.data(), x_.data()); }),
              .error = [&] { return test::fit(a_, x_, b_).error; }});
   }
@@ -45,6 +49,7 @@ class qr_rows {
     if constexpr (ZEB_WITH_SPQR) peer_ = spqr(a_, false);
     measure({.problem = name_ + ", all steps",
              .layer = [&] { qr_.all(b_, x_); },
+             .has_serial = false,
              .peers = peer_that([&] {
                peer_->analyse();
                peer_->factorize();
@@ -60,10 +65,14 @@ class qr_rows {
   }
 
  private:
-  std::vector<peer> peer_that(action work) const { return {{"SPQR", peer_ ? work : action{}}}; }
+  std::vector<peer> peer_that(action work) const {
+    if (!peer_) return {};
+    return {{.name = "SPQR", .seconds = [=, this] { return seconds_on(peer_threads_, work); }}};
+  }
 
   std::string name_;
   test::csr_matrix<double> a_;
+  int peer_threads_;
   test::handle owner_ = test::handle_of(a_);
   test::qr_steps<double> qr_{owner_};
   std::vector<double> b_ = std::vector<double>(a_.rows, 1), x_ = std::vector<double>(a_.columns);
@@ -71,7 +80,7 @@ class qr_rows {
 };
 
 qr_rows plane() { return {"gradient, 500 x 500", test::gradient_matrix<double>(500, 500)}; }
-qr_rows cube() { return {"gradient, 36 x 36 x 36", test::gradient_matrix<double>(36, 36, 36)}; }
+qr_rows cube() { return {"gradient, 36 x 36 x 36", test::gradient_matrix<double>(36, 36, 36), 3}; }
 qr_rows square() { return {"stencil, 400 x 400", test::grid_matrix({.nx = 400, .ny = 400})}; }
 
 const family plane_steps("sparse/qr/plane", [] { plane().steps(); });
