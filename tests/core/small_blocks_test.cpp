@@ -35,6 +35,30 @@ TYPED_TEST(small_blocks, gemm) {
   });
 }
 
+template <class T>
+void expect_same_narrow_gemm() {
+  const int m = 403, n = 7, k = 389;
+  const auto b = integer_matrix<T>(k, n, 2);
+  on_each_instruction_set([&] {
+    for (const char transa : {'N', 'T', 'C'}) {
+      const auto a = integer_operand<T>(transa, m, k);
+      for (const T beta : {T{0}, T{-2}}) {
+        SCOPED_TRACE(describe(transa, beta));
+        expect_same_result(beta == T{0} ? matrix(m, n, not_a_number<T>) : integer_matrix<T>(m, n),
+                           core::gemm, openblas::gemm, [&](auto gemm, matrix<T>& c) {
+                             gemm(transa, 'N', m, n, k, T{3}, a.data(), a.ld(), b.data(), b.ld(),
+                                  beta, c.data(), c.ld());
+                           });
+      }
+    }
+  });
+}
+
+TEST(kernels, real_gemm_with_few_columns_goes_by_slices) {
+  expect_same_narrow_gemm<float>();
+  expect_same_narrow_gemm<double>();
+}
+
 TYPED_TEST(small_blocks, gemm_reads_no_factor_when_alpha_is_zero) {
   using T = TypeParam;
   for (const int n : {2, 20}) {
