@@ -28,10 +28,15 @@ struct ordered_pattern {
     int length = 0;
     for (int e = starts[list] - base; e < starts[list + 1] - base; ++e) {
       int column = iperm[columns[e] - base] - base;
-      for (; column < row && marker[column] < row; column = parent[column] - base) {
-        marker[column] = row;
-        ++counts[column];
-        ++length;
+      while (column < row && marker[column] < row) {
+        // Most parents are the next column. A loop that expects this need not wait for each.
+        do {
+          marker[column] = row;
+          ++counts[column];
+          ++length;
+          ++column;
+        } while (parent[column - 1] - base == column && column < row && marker[column] < row);
+        column = parent[column - 1] - base;
       }
     }
     return length;

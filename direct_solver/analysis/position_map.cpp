@@ -149,6 +149,11 @@ class row_sorter {
   bool marks_are_clear_ = false;
 };
 
+/// The rows of a column often follow each other in the list too.
+const int* find_row(const int* place, const int* end, int row) {
+  return place + 1 < end && place[1] == row ? place + 1 : std::lower_bound(place, end, row);
+}
+
 /// A pair of entries is listed once, in the column of its smaller index.
 void list_supernode(int supernode, const factor_layout& layout, const full_pattern& full,
                     const int* perm, const position_lists& out) {
@@ -162,7 +167,7 @@ void list_supernode(int supernode, const factor_layout& layout, const full_patte
     for (int t = 0; t < full.length_of(column); ++t) {
       const int row = full.columns_of(column)[t], link = full.links_of(column)[t];
       if (row < column) continue;
-      place = std::lower_bound(place, list + height, row);
+      place = find_row(place, list + height, row);
       const offset position = column_start + (place - list);
       out.factor_position[slot] = link < 0 ? -position : position;
       out.entry_position[slot] = std::abs(link);
