@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <numeric>
 #include <optional>
 #include <set>
 
@@ -160,6 +161,34 @@ TEST(disk_failures, a_failed_read_ends_a_solve_from_ranges) {
     }
     failing_transfer.pick(0);
   }
+}
+
+/// The pieces of the writes and of the reads differ, and end inside stripes.
+TEST(disk_failures, long_transfers_cross_all_files_and_fail_with_any_piece) {
+  using direct_solver::panel_files;
+  constexpr int stripe = panel_files::stripe_bytes / sizeof(int);
+  constexpr int count = (2 * panel_files::files_per_stream + 1) * stripe + 5;
+  std::vector<int> written(count);
+  std::iota(written.begin(), written.end(), 1);
+  on_each_thread_count([&] {
+    analysed s(2, disk_way::ranges);
+    ASSERT_EQ(s.run(22), 0);
+    auto& context = s.state().context;
+    const auto move_all = [&](auto transfer, std::vector<int>& values, int cut) {
+      transfer(&context, 0, values.data(), 0, cut, sizeof(int));
+      transfer(&context, 0, values.data() + cut, cut, count - cut, sizeof(int));
+      return std::exchange(context.failure, 0);
+    };
+    std::vector<int> read(count);
+    EXPECT_EQ(move_all(zeb_kiv_kiv_ooc_write, written, stripe + 7), 0);
+    EXPECT_EQ(move_all(zeb_kiv_kiv_ooc_read, read, 6 * stripe - 3), 0);
+    EXPECT_TRUE(read == written);
+    for (const auto transfer : {zeb_kiv_kiv_ooc_write, zeb_kiv_kiv_ooc_read}) {
+      failing_transfer.pick(6);
+      EXPECT_EQ(move_all(transfer, read, 0), ZEB_KIV_DISK);
+    }
+    failing_transfer.pick(0);
+  });
 }
 
 TEST(disk_failures, files_lie_in_the_temporary_folder_without_a_name) {

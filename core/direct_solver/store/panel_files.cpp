@@ -41,6 +41,57 @@ bool move_all(offset size, Move move) {
   return true;
 }
 
+/// What an extent has of one stripe.
+struct file_piece {
+  int file;
+  offset place, size;
+  offset start;  ///< In the extent.
+};
+
+class striped_extent {
+ public:
+  explicit striped_extent(file_extent extent)
+      : extent_(extent), first_stripe_(extent.place / stripe_bytes) {}
+
+  offset pieces() const {
+    return extent_.size == 0 ? 0 : (end() - 1) / stripe_bytes - first_stripe_ + 1;
+  }
+
+  file_piece piece(offset index) const {
+    const offset stripe = first_stripe_ + index;
+    const offset first = std::max(stripe * stripe_bytes, extent_.place);
+    return {.file = static_cast<int>(stripe % files),
+            .place = stripe / files * stripe_bytes + first % stripe_bytes,
+            .size = std::min((stripe + 1) * stripe_bytes, end()) - first,
+            .start = first - extent_.place};
+  }
+
+  /// Whether move(piece) is true for all. What the system caches is only copied, and several
+  /// threads copy faster than one. Pieces that lie `turn` apart go to the same thread.
+  template <class Move>
+  bool move_pieces(int turn, Move move) const {
+    std::atomic<bool> is_complete = true;
+    const auto move_share = [&](int index, int sections) {
+      for (offset k = 0; k < pieces() && is_complete; ++k) {
+        if (k % turn % sections == index && !move(piece(k))) is_complete = false;
+      }
+    };
+    const auto sections =
+        std::min<offset>({extent_.size / stripe_bytes, turn, zeb_serv_get_max_threads()});
+    sections <= 1 ? move_share(0, 1) : core::run_sections(static_cast<int>(sections), move_share);
+    return is_complete;
+  }
+
+ private:
+  static constexpr offset files = panel_files::files_per_stream,
+                          stripe_bytes = panel_files::stripe_bytes;
+
+  offset end() const { return extent_.place + extent_.size; }
+
+  file_extent extent_;
+  offset first_stripe_;
+};
+
 /// The largest count up to `most` that fits, given that every smaller one does too.
 template <class Fits>
 int largest_count(int most, Fits fits) {
@@ -54,41 +105,47 @@ int largest_count(int most, Fits fits) {
 
 }  // namespace
 
+panel_files::panel_files() {
+  for (auto& of_stream : descriptors_) of_stream.fill(-1);
+}
+
 panel_files::~panel_files() {
-  for (const int descriptor : descriptors_) {
-    if (descriptor >= 0) close(descriptor);
+  for (const auto& of_stream : descriptors_) {
+    for (const int descriptor : of_stream) {
+      if (descriptor >= 0) close(descriptor);
+    }
   }
 }
 
-// What the system has cached is only copied, and several threads copy faster than one.
 bool panel_files::read(file_extent extent, void* buffer) const {
-  constexpr offset least_share = 1 << 20;
-  std::atomic<bool> is_complete = true;
-  const auto read_share = [&](int index, int sections) {
-    const offset first = extent.size * index / sections, end = extent.size * (index + 1) / sections;
-    const auto read_rest = [&](offset done) {
-      return pread(descriptors_[extent.stream], static_cast<std::byte*>(buffer) + first + done,
-                   end - first - done, extent.place + first + done);
-    };
-    if (!move_all(end - first, read_rest)) is_complete = false;
-  };
-  const offset sections = std::min<offset>(extent.size / least_share, zeb_serv_get_max_threads());
-  sections <= 1 ? read_share(0, 1) : core::run_sections(static_cast<int>(sections), read_share);
-  return is_complete;
+  return striped_extent(extent).move_pieces(zeb_serv_get_max_threads(), [&](file_piece piece) {
+    std::byte* const target = static_cast<std::byte*>(buffer) + piece.start;
+    return move_all(piece.size, [&](offset done) {
+      return pread(descriptors_[extent.stream][piece.file], target + done, piece.size - done,
+                   piece.place + done);
+    });
+  });
 }
 
+// Each file has one thread, which may have to open it.
 bool panel_files::write(file_extent extent, const void* buffer) {
-  int& descriptor = descriptors_[extent.stream];
-  if (descriptor < 0) descriptor = open_nameless_file();
-  return move_all(extent.size, [&](offset done) {
-    return pwrite(descriptor, static_cast<const std::byte*>(buffer) + done, extent.size - done,
-                  extent.place + done);
+  return striped_extent(extent).move_pieces(files_per_stream, [&](file_piece piece) {
+    int& descriptor = descriptors_[extent.stream][piece.file];
+    if (descriptor < 0) descriptor = open_nameless_file();
+    const std::byte* const source = static_cast<const std::byte*>(buffer) + piece.start;
+    return move_all(piece.size, [&](offset done) {
+      return pwrite(descriptor, source + done, piece.size - done, piece.place + done);
+    });
   });
 }
 
 void panel_files::announce(file_extent extent) const {
-  if (extent.size == 0) return;  // That would stand for the rest of the file.
-  posix_fadvise(descriptors_[extent.stream], extent.place, extent.size, POSIX_FADV_WILLNEED);
+  const striped_extent striped(extent);
+  for (offset k = 0; k < striped.pieces(); ++k) {
+    const file_piece piece = striped.piece(k);
+    posix_fadvise(descriptors_[extent.stream][piece.file], piece.place, piece.size,
+                  POSIX_FADV_WILLNEED);
+  }
 }
 
 supernode_range leading_run(const factor_layout& layout, int stream, supernode_range range,

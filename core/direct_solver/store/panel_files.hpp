@@ -14,16 +14,20 @@ struct file_extent {
   offset place, size;
 };
 
-/// A file is made in TMPDIR when it is first written, and unlinked at once: nothing stays behind,
-/// however the process ends. Reads may run side by side.
+/// The system lets one thread at a time write to a file, so a stream is dealt to several files,
+/// stripe by stripe. A file is made in TMPDIR when it is first written, and unlinked at once:
+/// nothing stays behind, however the process ends. Reads may run side by side.
 class panel_files : public attachment {
  public:
-  panel_files() = default;
+  static constexpr int files_per_stream = 4;
+  static constexpr offset stripe_bytes = 1 << 20;
+
+  panel_files();
   panel_files(const panel_files&) = delete;
   panel_files& operator=(const panel_files&) = delete;
   ~panel_files() override;
 
-  /// Both are false unless every byte has been moved. A long read may go parallel.
+  /// Both are false unless every byte has been moved. A long transfer may go parallel.
   [[nodiscard]] bool read(file_extent extent, void* buffer) const;
   [[nodiscard]] bool write(file_extent extent, const void* buffer);
 
@@ -31,7 +35,7 @@ class panel_files : public attachment {
   void announce(file_extent extent) const;
 
  private:
-  std::array<int, 2> descriptors_ = {-1, -1};
+  std::array<std::array<int, files_per_stream>, 2> descriptors_;
 };
 
 inline file_extent file_extent_of(const factor_layout& layout, int stream, supernode_range range,

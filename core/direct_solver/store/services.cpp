@@ -101,7 +101,7 @@ void write_jpanel(attachment* handle, int selector, int supernode, offset count,
   panel_store& store = store_of(handle);
   if (!is_moved(store, selector)) return;
   const int stream = stream_of(selector);
-  constexpr offset least_bytes = 1 << 20;
+  constexpr offset least_bytes = panel_files::files_per_stream * panel_files::stripe_bytes;
   const offset size = store.element_size;
   const offset due = store.buffers[stream].due_after(supernode, least_bytes / size);
   const offset end = stream_start(store.layout, stream, supernode) + count;
