@@ -1,6 +1,6 @@
 /// The layer's side of the transforms: the commit, the allocators and the four-step modes.
 
-#include "pde/fft/allocators.hpp"
+#include "pde/dft/allocators.hpp"
 #include "tests/pde/fourier.hpp"
 #include "tests/support/application.hpp"
 #include "tests/support/core_watch.hpp"

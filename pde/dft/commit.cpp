@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <bit>
 
-#include "pde/fft/allocators.hpp"
+#include "pde/dft/allocators.hpp"
 #include "zeb_core/dft/routines.hpp"
 
 namespace zeb::dft {

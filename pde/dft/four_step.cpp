@@ -2,7 +2,7 @@
 /// stage transforms along j1 and applies the twiddles, the last one along j2, and the result lies
 /// at [k1 + n1 k2]. The plan's mode says where the transposition between the two orders happens.
 
-#include "pde/fft/allocators.hpp"
+#include "pde/dft/allocators.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/dft/routines.hpp"
 #include "zeb_core/scratch.hpp"

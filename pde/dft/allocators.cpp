@@ -1,4 +1,4 @@
-#include "pde/fft/allocators.hpp"
+#include "pde/dft/allocators.hpp"
 
 #include <atomic>
 #include <cstring>
