@@ -2,15 +2,13 @@
 
 #include <cmath>
 
-#include "zeb/blas/level1.h"
+#include "zeb/blas.hpp"
 #include "zeb_core/blas.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/scratch.hpp"
 
 namespace zeb::pde {
 namespace {
-
-constexpr overloads<ZEB_REAL(zeb_blas_, scal)> scal;
 
 /// Evaluates on both sides of x, which it restores, and returns the distance between the two.
 template <class T, class Function>
@@ -41,7 +39,7 @@ int jacobi(void (*func)(const int*, const int*, const T*, T*, Data...), const in
   for (int j = 0; j < *n; ++j) {
     const T step = evaluate_around(x[j], *delta, evaluate, fplus.data(), fminus.data());
     core::axpy(*m, T{-1}, fminus.data(), 1, fplus.data(), 1);
-    scal(*m, static_cast<T>(1.0 / step), fplus.data(), 1);
+    layer::scal(*m, static_cast<T>(1.0 / step), fplus.data(), 1);
     core::copy(*m, fplus.data(), 1, at(jac, *m, 0, j), 1);
   }
   return ZEB_TRS_SUCCESS;

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <atomic>
 #include <bit>
-#include <cstdint>
 
 #include "common/region.hpp"
+#include "sparse/products/stages.hpp"
 #include "sparse/solve/split_rows.hpp"
 #include "zeb_core/define.hpp"
 
@@ -43,13 +43,6 @@ array<int> pointer_array(int lists) {
   return pointers;
 }
 
-/// Turns those lengths into pointers. Lists that no int can count are as good as refused.
-void add_up(array<int>& pointers) {
-  std::int64_t total = 0;
-  for (int& pointer : pointers) pointer = static_cast<int>(total += pointer);
-  if (!fits_int(total)) throw std::bad_alloc();
-}
-
 /// Numbers the chunks. Returns whether none is short.
 bool count_chunks(sparse_trsv_analysis& analysis) {
   analysis.level_chunk_start = pointer_array(analysis.nlevels);
@@ -66,7 +59,7 @@ bool count_chunks(sparse_trsv_analysis& analysis) {
     analysis.level_chunk_start[level + 1] = chunks;
     if (!full) all_full.store(false, std::memory_order_relaxed);
   });
-  add_up(analysis.level_chunk_start);
+  products::lengths_to_pointers(analysis.level_chunk_start, 0);
   analysis.nchunks = analysis.level_chunk_start.back();
   return all_full;
 }
@@ -162,7 +155,7 @@ bool measure_chunks(const split_rows& matrix, sparse_trsv_analysis& a) {
   });
   for (auto* lengths :
        {&a.lo_in_ptr, &a.up_in_ptr, &a.lo_slice_ptr, &a.up_slice_ptr, &a.up_ext_ptr}) {
-    add_up(*lengths);
+    products::lengths_to_pointers(*lengths, 0);
   }
   return all_regular;
 }
