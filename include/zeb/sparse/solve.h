@@ -2,11 +2,14 @@
 ///
 /// They work on every format as it is. For many solves with a CSR matrix, announce each operation
 /// and descriptor with zeb_sparse_set_sv_hint_i4 and optimize: trsv then runs on all threads where
-/// the pattern allows, as that of a three-dimensional grid in its natural order does. Both factors
+/// the pattern allows, as that of a three-dimensional grid in its natural order does. That takes at
+/// least 4 expected calls, a memory hint other than NONE, and no conjugate transpose. Both factors
 /// of an incomplete LU may lie in one handle, with a hint each. After optimize
 ///
-/// - the values must not change, and
-/// - solves with the same triangle must not overlap.
+/// - the values must not change;
+/// - solves with the same triangle must not overlap, nor any two solves if the handle has a
+///   Gauss-Seidel hint;
+/// - the caller's thread count no longer counts: set it before, or limit the solves by an arena.
 ///
 /// The types GENERAL to TRIANGULAR all mean the triangle that `fill` names. In BSR it cuts through
 /// the diagonal blocks, which the other types take whole; give BLOCK_TRIANGULAR a fill of LOWER or
@@ -24,7 +27,7 @@
 ZEB_DECLARE_ALL(ZEB_SPARSE_TRSV, zeb_sparse_, _trsv_i4)
 
 /// zeb_sparse_?_trsm_i4: for at least one column; with CSR and CSC the threads share the columns.
-/// UNSUPPORTED are
+/// If x is y, ldx must be ldy. UNSUPPORTED are
 ///
 /// - row-major operands with a one-based matrix, unless it is CSR;
 /// - column-major operands with a zero-based BSR matrix;
