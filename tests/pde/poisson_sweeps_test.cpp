@@ -144,7 +144,10 @@ TEST(poisson_sweeps, a_zero_pivot_is_replaced_and_passes_only_where_the_rules_sa
                {zeb_pdepl_s_lu_nonuniform_3d_dd, x_axis, -2, 0, {7, 5, 7}, {7, 1, 7}, -1},
                {zeb_pdepl_s_lu_nonuniform_3d_dn, x_axis, -2, 0, {7, 5}, {7, 5}, -1},
                {zeb_pdepl_s_lu_nonuniform_3d_nn, x_axis, 0, 0, {1, -1}, {1, 0}, 0},
-               {zeb_pdepl_s_lu_nonuniform_3d_nn, x_axis, 0, 1, {1, 5}, {1, 0}, -1}};
+               {zeb_pdepl_s_lu_nonuniform_3d_nn, x_axis, 0, 1, {1, 5}, {1, 0}, -1},
+               // Here 3 is such a period.
+               {zeb_pdepl_s_lu_nonuniform_3d_pp, x_axis, 0, 1, {27, 0, 0, 7}, {8, 5, 2, 8}, 0},
+               {zeb_pdepl_s_lu_nonuniform_3d_pp, x_axis, 0, 0, {27, 0, 0, 7}, {8, 5, 2, 8}, -1}};
   for (const auto& rule : cases) {
     SCOPED_TRACE(&rule - cases);
     const int n = static_cast<int>(rule.f.size()) - 1;
@@ -192,6 +195,12 @@ TEST(poisson_sweeps, lines_that_make_no_sense_fail_and_stay_as_they_are) {
     EXPECT_EQ(senseless.sweep(&block), senseless.status);
     EXPECT_EQ(block.values, u);
   }
+}
+
+TEST(poisson_sweeps, the_thread_query_answers_1_and_0) {
+  int first = 7, second = 7;
+  zeb_pdepl_pl_get_max_thread(&first, &second);
+  EXPECT_EQ(std::pair(first, second), std::pair(1, 0));
 }
 
 }  // namespace

@@ -69,7 +69,7 @@ void for_each_call(const storage_form& how, auto body) {
   }
 }
 
-/// Expects `status` and with 0 the solution of M Y = alpha X. Returns Y and alpha X.
+/// Expects `status` and with 0 the solution of M Y = alpha X, also in place. Returns Y and alpha X.
 template <class T>
 auto expect_trsm(int status, sparse_matrix_handle* a, const matrix<T>& m, int operation,
                  sparse_matrix_descr descr, int layout) {
@@ -82,6 +82,10 @@ auto expect_trsm(int status, sparse_matrix_handle* a, const matrix<T>& m, int op
   EXPECT_TRUE(y.frame_intact());
   if (status == 0) {
     EXPECT_TRUE(close(times(m, in_layout(y, layout == 101)), times(alpha, wanted), 30));
+    auto in_place = x;
+    layer::sparse_trsm(operation, alpha, a, descr, layout, in_place.data(), 5, x.ld(),
+                       in_place.data(), x.ld());
+    EXPECT_TRUE(close(in_place, y, 30));
   }
   return std::pair{y, times(alpha, x)};
 }

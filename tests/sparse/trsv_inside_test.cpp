@@ -153,6 +153,27 @@ TEST(trsv_inspector, reads_four_arrays_by_their_ends) {
   }
 }
 
+TEST(trsv_inspector, a_mirror_with_more_entries_than_an_int_counts_is_a_failure) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "two billion entries take too long here";
+#endif
+  // A full strict triangle whose rows all lie in one array. With its mirror image and diagonal it
+  // has 2^32 entries, which an int would count as none.
+  constexpr int n = 1 << 16;
+  std::vector<int> columns(n), starts(n), ends(n, n);
+  std::iota(columns.begin(), columns.end(), 0);
+  std::iota(starts.begin(), starts.end(), 1);
+  std::vector<float> values(n);
+  handle a;
+  ASSERT_EQ(zeb_sparse_s_create_csr_i4(a.out(), 0, n, n, starts.data(), ends.data(), columns.data(),
+                                       values.data()),
+            0);
+  zeb_sparse_set_sv_hint_i4(a, 11, unit_upper, 100);
+  EXPECT_EQ(zeb_sparse_optimize_csr_trsv_i4(a, a->trsv_hints.get(), 0), 5);
+  EXPECT_FALSE(a->trsv_hints->executor);
+  EXPECT_EQ(zeb::sparse::swept_record(*a.get(), 41), nullptr);
+}
+
 TYPED_TEST(trsv, both_factors_in_one_handle_with_their_hints_in_any_order) {
   using T = TypeParam;
   const std::pair<int, sparse_matrix_descr> hints[] = {{10, unit_lower}, {10, upper}, {11, lower}};
