@@ -20,9 +20,6 @@ namespace entry = control_entry;
 /// being distributed, and so does a 1 in the first.
 constexpr int marks_option = 55, serial_option = 90;
 
-/// A smaller system, counted in blocks, has one thread.
-constexpr int least_threaded_order = 2000;
-
 /// The arguments of a call; the values are real or complex over R.
 template <class R>
 struct dispatch_args {
@@ -103,7 +100,7 @@ class dispatcher {
 
   int threads() const {
     const bool is_kept_serial = control_[serial_option] != 0 && args_.nrhs == 1;
-    return n_ >= least_threaded_order && !is_kept_serial ? control_[entry::threads] : 1;
+    return n_ >= ZEB_KIV_LEAST_THREADED_ORDER && !is_kept_serial ? control_[entry::threads] : 1;
   }
 
   factor_layout layout_in_force() const {

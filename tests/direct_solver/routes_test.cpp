@@ -117,6 +117,11 @@ TEST(solver_routes, a_diagonal_matrix_has_its_own_unless_another_is_asked_for) {
     EXPECT_EQ(s.report().factor_route == 0, entry == 0);
     EXPECT_EQ(s.report().solve_route == 0, entry == 0);
     EXPECT_EQ(s.parameters[ZEB_KIV_NEGATIVE], 37);
+
+    // The path of a solve may be named after the factorization, whatever the pattern was.
+    s.set({{ZEB_KIV_SOLVE_PATH, ZEB_KIV_SOLVE_THREADED}});
+    EXPECT_LE(s.error_of(33, whole), epsilon<double>);
+    EXPECT_EQ(s.report().solve_route == 0, entry == 0);
   }
 }
 

@@ -3,6 +3,7 @@
 
 #include "core/direct_solver/entry/routes.hpp"
 
+#include "zeb/direct_solver/threaded_solve.h"
 #include "zeb/serv.h"
 
 namespace zeb::direct_solver {
@@ -10,9 +11,6 @@ namespace {
 
 /// Below this, starting the task queue's workers costs more than they save.
 constexpr offset fewest_parallel_operations = 1'000'000;
-
-/// The order from which the threaded solve uses its threads.
-constexpr int smallest_threaded_order = 2000;
 
 bool has_points(const route_facts& facts) { return facts.analysis.blocks == 0; }
 bool has_fixed_blocks(const route_facts& facts) { return facts.analysis.blocks > 1; }
@@ -61,7 +59,7 @@ bool levels_are_faster(const route_facts& facts, const call_plan& call) {
   if (call.threads == 1 || facts.ns > 0) return false;
   const bool threaded_is_serial = is_complex_type(facts.type) || facts.parts > call.threads;
   return call.nrhs > 1 ||
-         (facts.n >= smallest_threaded_order && facts.parts >= 2 && threaded_is_serial);
+         (facts.n >= ZEB_KIV_LEAST_THREADED_ORDER && facts.parts >= 2 && threaded_is_serial);
 }
 
 solve_route automatic_solve_route(const route_facts& facts, const call_plan& call,
@@ -76,7 +74,6 @@ solve_route automatic_solve_route(const route_facts& facts, const call_plan& cal
 
 bool serves(solve_route route, const route_facts& facts, factor_route factored_by) {
   using enum solve_route;
-  if (factored_by == factor_route::diagonal) return route == diagonal;
   if (facts.analysis.out_of_core == ZEB_KIV_PANEL_STORE) return route == panel_store;
   if (facts.analysis.out_of_core == ZEB_KIV_PANEL_RANGES) return route == context;
   if (route == fused || route == chunks) return fused_kernels_serve(facts);
@@ -125,8 +122,10 @@ std::optional<solve_route> choose_solve_route(const route_facts& facts, const ca
   if (settings.cgs_digits > 0 && has_fixed_blocks(facts) && is_whole_solve(call.phase)) {
     return std::nullopt;
   }
-  // The fused routines have no single steps that fit those of the others.
+  // A diagonal matrix has no factor for another route, and the fused routines have no single steps
+  // that fit those of the others.
   const bool is_automatic = settings.path == ZEB_KIV_SOLVE_AUTOMATIC ||
+                            factored_by == factor_route::diagonal ||
                             (settings.path >= ZEB_KIV_SOLVE_FUSED && is_solve_step(call.phase));
   const solve_route route =
       is_automatic ? automatic_solve_route(facts, call, factored_by) : solve_route{settings.path};

@@ -8,16 +8,20 @@
 /// rows, and its length.
 enum { ZEB_KIV_PARTIAL_KIND = 59, ZEB_KIV_PARTIAL_ROWS = 60, ZEB_KIV_PARTIAL_PARAMS_LENGTH = 61 };
 
+/// A system of fewer rows, or block rows, has one thread.
+enum { ZEB_KIV_LEAST_THREADED_ORDER = 2000 };
+
 /// zeb_kiv_[sp_]sssslv_thr_vortane: gathers b into x, solves there, and scatters the result into b
 /// or, through the N values of `scatter_work`, into x. The solver's control array says which, and
 /// tells sizes, type, system, mode and storage; the values are real or complex by its entry 4. One
-/// column of a real system of 2000 rows or more is solved on all cores, along the tree `ddist`;
-/// everything else on the calling thread.
+/// column of a large real system is solved along the tree `ddist`, if that has several leaves and
+/// there is a thread for each, and unless rows are left out; everything else on the calling thread.
 ///
 /// `perm` lists blocks. `marks` is scratch of nsuper entries and at least two. With variable blocks
-/// `u_value_start` counts values. control[49] becomes 0, or 1 when memory is refused; b is then as
-/// it was. For the conjugate of a system, a Bunch-Kaufman factor is changed in place during the
-/// call.
+/// `u_value_start` counts values, and the blocks begin at `vbsr_starts` in the factor's order and
+/// at `row_block_start` in the caller's. control[49] becomes 0, or 1 when memory is refused;
+/// control[47] is then -1 and b as it was. For the conjugate of a system, a Bunch-Kaufman factor is
+/// changed in place during the call.
 #define ZEB_KIV_THREADED_SOLVE(name, R)                                                     \
   void name(const int* nrhs, void* x, void* b, const int* perm, const void* unused,         \
             const int* super_start, const int* index_start, const int* row_index,           \
