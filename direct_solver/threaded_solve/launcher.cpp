@@ -21,8 +21,7 @@ void run_phases(const sssslv_sweep<T>& sweep, solve_phases phases) {
   const int levels = sweep.tree != nullptr ? sweep.tree->count() : 1;
   const auto parts_at = [&](int level) { return 1 << (levels - 1 - level); };
   const auto interchange = [&](bool undo, bool apply) {
-    blkslv_pivots(record.factor, !kind.is_bunch_kaufman(), undo, apply, sweep.extent().last,
-                  sweep.x);
+    blkslv_pivots(record.factor, !kind.is_bunch_kaufman(), undo, apply, record.range.last, sweep.x);
   };
 
   if (phases.forward) {

@@ -95,7 +95,7 @@ struct sssslv_record {
   /// leaves in each supernode's mark where its row list passes out of its part, or 0.
   int* supernode_marks;
 
-  /// These two serve the plain schedule only.
+  /// The distributed launcher overrides these two with their defaults.
   supernode_range range = {1, nsuper};
   bool diag_with_forward = false;
 };

@@ -21,7 +21,7 @@ int split_entry(const factor_layout& layout, const supernode_view<T>& s, int end
 template <class T>
 supernode_range sssslv_sweep<T>::range_of(int level, int part, int widening_kind) const {
   if (tree != nullptr) return tree->node(level, part);
-  return partial_kind == widening_kind ? all() : record.range;
+  return partial_kind == widening_kind ? supernode_range{1, record.nsuper} : record.range;
 }
 
 template <class T>
@@ -45,7 +45,7 @@ void sssslv_sweep<T>::forward(int level, int part) const {
 
 template <class T>
 void sssslv_sweep<T>::diagonal() const {
-  const supernode_range range = extent();
+  const supernode_range range = record.range;
   const solve_kind kind = steps_of(record.kind);
   for (int number = range.first; number <= range.last; ++number) {
     fetch_diagonal_ahead(record.factor, number, range.last);

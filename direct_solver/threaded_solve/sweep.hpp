@@ -18,15 +18,11 @@ struct sssslv_sweep {
   T* work1;
   part_vectors<T> work2;
 
-  /// The supernodes of the diagonal phase.
-  supernode_range extent() const { return tree != nullptr ? all() : record.range; }
-
   void forward(int level, int part) const;
   void diagonal() const;
   void backward(int level, int part) const;
 
  private:
-  supernode_range all() const { return {1, record.nsuper}; }
   supernode_range range_of(int level, int part, int widening_kind) const;
   T* slice_of(int part) const { return at(work1, record.work1_len, 0, part); }
 };

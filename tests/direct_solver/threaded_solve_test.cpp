@@ -182,10 +182,13 @@ TYPED_TEST(threaded_solve, solves_for_the_marked_rows) {
       f.partial[ZEB_KIV_PARTIAL_KIND] = f.partial[ZEB_KIV_PARTIAL_ROWS] = 0;
       const matrix<T> b = f.rhs(2);
       matrix<T> whole = f.run(partial == 3 ? b : outside_marks(b, [](int, int) { return T{0}; }));
+      const matrix<T> backward = f.run(b, 3);
 
       f.partial[ZEB_KIV_PARTIAL_KIND] = partial;
       f.partial[ZEB_KIV_PARTIAL_ROWS] = f.n - leading;
       EXPECT_TRUE(same(f.run(b), partial == 2 ? whole : outside_marks(whole, b)));
+      // The input of a backward step is no right-hand side, and is taken whole.
+      EXPECT_TRUE(partial != 2 || same(f.run(b, 3), backward));
     }
   }
 }
@@ -283,16 +286,27 @@ TEST(threaded_route, a_real_matrix_is_distributed_from_2000_rows_on) {
   }
 }
 
-TEST(threaded_route, divides_by_pivots_whose_squares_leave_the_range) {
-  using T = zeb_complex_float;
-  for (const float size : {1e20f, 1e-23f}) {
-    csr_matrix<T> a = grid_matrix<T>(grid{1}, 1);
-    a.a[0] = {size, size};
-    solver<T> s(13, a, {{ZEB_KIV_SOLVE_PATH, ZEB_KIV_SOLVE_THREADED}});
-    matrix<T> b(1, 1, a.a[0], 0), x = b;
-    EXPECT_EQ(s.run(13, b, x), 0);
-    EXPECT_EQ(x(0, 0), T{1});
+/// The triangle of L U, D and a Bunch-Kaufman kernel each divide, by a pivot or by its conjugate.
+template <class R>
+void expect_division_by_itself(R size) {
+  using T = std::complex<R>;
+  csr_matrix<T> a = grid_matrix<T>(grid{1}, 1);
+  a.a[0] = {size, size};
+  for (const auto& [type, pivoting] : {std::pair{13, 0}, {6, 0}, {6, 1}}) {
+    for (const int system : {0, 1, 2}) {
+      SCOPED_TRACE(describe("size", size, "type", type, "pivoting", pivoting, "system", system));
+      solver<T> s(type, a, {{ZEB_KIV_PIVOTING, pivoting}, {ZEB_KIV_SYSTEM, system}});
+      matrix<T> b(1, 1, T{size, system == 1 ? -size : size}, 0), x = b;
+      EXPECT_EQ(s.set({{ZEB_KIV_SOLVE_PATH, ZEB_KIV_SOLVE_THREADED}}).run(13, b, x), 0);
+      EXPECT_EQ(s.report().solve_route, ZEB_KIV_SOLVE_THREADED);
+      EXPECT_EQ(x(0, 0), T{1});
+    }
   }
+}
+
+TEST(threaded_route, divides_by_pivots_whose_squares_leave_the_range) {
+  for (const float size : {1e20f, 1e-23f}) expect_division_by_itself(size);
+  for (const double size : {1e160, 1e-170}) expect_division_by_itself(size);
 }
 
 }  // namespace
