@@ -32,6 +32,7 @@ void measure_create(const std::string& name, csr a) {
   test::handle handle;
   measure({.problem = "create " + name,
            .layer = [&] { handle = test::handle_of(a); },
+           .has_serial = false,
            .peers = {{"one product", product}}});
 }
 
@@ -74,7 +75,8 @@ void measure_coo_to_csr(const std::string& name, csr rows) {
   layer::sparse_create_coo(coo.anew(), 0, a.rows, a.columns, rows.entries(), a.row.data(),
                            a.column.data(), a.value.data());
   contest row{.problem = "shuffled COO to CSR " + name,
-              .layer = [&] { zeb_sparse_convert_csr_i4(coo, ZEB_SPARSE_PLAIN, result.anew()); }};
+              .layer = [&] { zeb_sparse_convert_csr_i4(coo, ZEB_SPARSE_PLAIN, result.anew()); },
+              .has_serial = false};
   if constexpr (ZEB_WITH_EIGEN) row.peers.push_back(eigen_from_triplets(a));
   measure(row);
 }

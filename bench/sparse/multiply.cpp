@@ -5,7 +5,7 @@
 
 #include "bench/machine.hpp"
 #include "bench/peers/multiply.hpp"
-#include "tests/support/sparse_handle.hpp"
+#include "bench/sparse/optimized.hpp"
 #include "zeb_core/sparse/product_forms.hpp"
 
 namespace zeb::bench {
@@ -45,6 +45,12 @@ form_in_use form_of(const handle& a) {
           vectors + 4.0 * record.rows + (4 + 8.0 * record.block_area()) * record.nnz};
 }
 
+/// The first call measures it, and prints its row.
+double rate_of_sum() {
+  static const double bytes_per_second = measure_memory();
+  return bytes_per_second;
+}
+
 /// The rows of one matrix.
 class products_with {
  public:
@@ -56,8 +62,12 @@ class products_with {
 
   /// Without a hint, against the peers; then optimized for each of these numbers of calls.
   void measure_general(std::initializer_list<int> expected_calls) {
-    const double unhinted = measure_mv("", test::handle_of(a_), peers_for(task()));
-    for (const int calls : expected_calls) measure_optimized(calls, unhinted);
+    const handle unhinted = test::handle_of(a_);
+    const std::vector<peer> libraries = peers_for(task());
+    measure_mv("", unhinted, libraries);
+    for (const int calls : expected_calls) {
+      measure_optimized(calls, unhinted, calls == any_calls ? libraries : std::vector<peer>());
+    }
   }
 
   void measure_blocks(int size) {
@@ -102,33 +112,41 @@ class products_with {
     return {a_, x_.data(), y_.data(), use};
   }
 
-  double measure_mv(const std::string& kind, const handle& a, std::vector<peer> peers,
-                    int operation = ZEB_SPARSE_PLAIN, sparse_matrix_descr descr = general,
-                    const std::function<std::string(double)>& more = {}) {
-    static const double machine = measure_memory();
-    const form_in_use form = form_of(a);
-    return measure(
-        {.problem = "dmv " + name_ + ", " + kind + form.name,
-         .layer = [&] { zeb_sparse_d_mv_i4(operation, 1, a, descr, x_.data(), 0, y_.data()); },
-         .peers = std::move(peers),
-         .remark =
-             [&](double seconds) {
-               const double rate = form.bytes / seconds;
-               return formatted("%.0f GB/s, %.2f of the sum", rate / 1e9, rate / machine) +
-                      (more ? more(seconds) : "");
-             }});
+  action product(const handle& a, int operation = ZEB_SPARSE_PLAIN,
+                 sparse_matrix_descr descr = general) {
+    return [this, &a, operation, descr] {
+      zeb_sparse_d_mv_i4(operation, 1, a, descr, x_.data(), 0, y_.data());
+    };
   }
 
-  void measure_optimized(int calls, double unhinted) {
-    const handle a = test::handle_of(a_);
-    zeb_sparse_set_mv_hint_i4(a, ZEB_SPARSE_PLAIN, general, calls);
-    const double cost = test::best_seconds([&] { zeb_sparse_optimize_i4(a); }, {}, 0, 1);
-    const double mv =
-        measure_mv(calls == any_calls ? "chosen " : "asked for ", a, {}, ZEB_SPARSE_PLAIN, general,
-                   [&](double seconds) {
-                     return formatted(", x%.2f against no hint, optimize %.0f products",
-                                      unhinted / seconds, cost / seconds);
-                   });
+  static std::string rate_of(const handle& a, double seconds) {
+    const double rate = form_of(a).bytes / seconds;
+    return formatted("%.0f GB/s, %.2f of the sum", rate / 1e9, rate / rate_of_sum());
+  }
+
+  void measure_mv(const std::string& kind, const handle& a, std::vector<peer> peers,
+                  int operation = ZEB_SPARSE_PLAIN, sparse_matrix_descr descr = general) {
+    rate_of_sum();
+    measure({.problem = "dmv " + name_ + ", " + kind + form_of(a).name,
+             .layer = product(a, operation, descr),
+             .peers = std::move(peers),
+             .remark = [&](double seconds) { return rate_of(a, seconds); }});
+  }
+
+  void measure_optimized(int calls, const handle& unhinted, std::vector<peer> peers) {
+    const optimized stage(a_, [&](const handle& a) {
+      zeb_sparse_set_mv_hint_i4(a, ZEB_SPARSE_PLAIN, general, calls);
+    });
+    const handle& a = stage.a;
+    peers.insert(peers.begin(), {"no hint", product(unhinted)});
+    measure({.problem = "dmv " + name_ + (calls == any_calls ? ", chosen " : ", asked for ") +
+                        form_of(a).name,
+             .layer = product(a),
+             .has_serial = false,
+             .peers = std::move(peers),
+             .remark = [&](double seconds) {
+               return rate_of(a, seconds) + ", " + stage.cost_in("products", seconds);
+             }});
 
     // dotmv has no DIA, and stays in CSR.
     const bool stays_in_csr = !a->own_record->opt_data->esb;
@@ -141,10 +159,8 @@ class products_with {
                    zeb_sparse_d_dotmv_i4(ZEB_SPARSE_PLAIN, 1, a, general, x_.data(), 0, y_.data(),
                                          &d);
                  },
-             .remark =
-                 [&](double t) {
-                   return formatted("%.2f times mv", t / (stays_in_csr ? unhinted : mv));
-                 }});
+             .has_serial = false,
+             .peers = {{"mv alone", product(stays_in_csr ? unhinted : a)}}});
   }
 
   std::string name_;

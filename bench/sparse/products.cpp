@@ -65,6 +65,7 @@ void measure_square(const char* name, csr_matrix<> matrix) {
   zeb_sparse_spmm_i4(a, a, ZEB_SPARSE_STAGE_FULL, c.out());
   measure({.problem = formatted("dspmm %s, values again", name),
            .layer = [&] { zeb_sparse_spmm_i4(a, a, ZEB_SPARSE_STAGE_FINISH, c.out()); },
+           .has_serial = false,
            .remark = [=](double time) { return formatted("%.2f of the whole", time / whole); }});
 }
 
@@ -135,6 +136,7 @@ const family dense_results("sparse/products/dense", [] {
                  layer::sparse_sp2md(plain, general, a, plain, general, a, 1.0, 0.0, c.data(),
                                      by_rows, n);
                },
+           .has_serial = false,
            .peers = peers_for(sparse_operation::dense_product, {&m, &m})});
   measure({.problem = "dsyprd 4000, 40 a row",
            .layer =

@@ -2,7 +2,7 @@
 
 #include "bench/peers/sweeps.hpp"
 #include "bench/bench.hpp"
-#include "tests/support/sparse_handle.hpp"
+#include "bench/sparse/optimized.hpp"
 
 namespace zeb::bench {
 namespace {
@@ -47,28 +47,18 @@ csr_matrix<> red_black_cube() {
   return renumbered(cube, [&](int i) { return i / 2 + i % 2 * (cube.rows + 1) / 2; });
 }
 
-/// The seconds of optimize for that many threads; for 0 threads the hint is left unused.
-double optimize(sparse_matrix_handle* a, int threads) {
-  if (threads == 0) return 0;
-  const thread_override count(threads);
-  return test::best_seconds([&] { zeb_sparse_optimize_i4(a); }, {}, 0, 1);
-}
+double seconds_of_one(const action& work) { return test::best_seconds(work, {}, 0, 3); }
 
-std::string preparation(int threads) {
-  return threads == 0 ? ", not optimized" : threads == 1 ? ", for one thread" : "";
-}
-
-int all_threads() { return zeb_serv_get_max_threads(); }
-
-void measure_trsv(const std::string& name, const csr_matrix<>& whole, int threads = all_threads()) {
+/// Optimized against all peers, and not optimized against the loop.
+void measure_trsv(const std::string& name, const csr_matrix<>& whole, bool has_serial = true) {
   const auto x = random_matrix<double>(whole.rows, 1);
   for (const bool lower : {true, false}) {
     auto triangle = lower ? lower_triangle(whole) : upper_triangle(whole);
     const sparse_matrix_descr descr{
         ZEB_SPARSE_TRIANGULAR, lower ? ZEB_SPARSE_LOWER : ZEB_SPARSE_UPPER, ZEB_SPARSE_NON_UNIT};
-    const auto a = handle_of(triangle);
-    zeb_sparse_set_sv_hint_i4(a, ZEB_SPARSE_PLAIN, descr, 1000);
-    const double analysis = optimize(a, threads);
+    const optimized stage(triangle, [&](const test::handle& a) {
+      zeb_sparse_set_sv_hint_i4(a, ZEB_SPARSE_PLAIN, descr, 1000);
+    });
 
     auto y = x;
     const auto error = [&] { return relative_error(times(triangle, y), x); };
@@ -80,12 +70,22 @@ void measure_trsv(const std::string& name, const csr_matrix<>& whole, int thread
     add("loop", loop_solve(triangle, lower));
     if constexpr (ZEB_WITH_EIGEN) add("Eigen", eigen_solve(triangle, lower));
     if constexpr (ZEB_WITH_RSB) add("librsb", rsb_solve(triangle, lower));
+    const auto solve_with = [&](sparse_matrix_handle* a) -> action {
+      return [&, a] { zeb_sparse_d_trsv_i4(ZEB_SPARSE_PLAIN, 1, a, descr, x.data(), y.data()); };
+    };
+    const std::string problem = (lower ? "dtrsv L " : "dtrsv U ") + name;
     measure(
-        {.problem = (lower ? "dtrsv L " : "dtrsv U ") + name + preparation(threads),
-         .layer = [&] { zeb_sparse_d_trsv_i4(ZEB_SPARSE_PLAIN, 1, a, descr, x.data(), y.data()); },
+        {.problem = problem,
+         .layer = solve_with(stage.a),
+         .has_serial = has_serial,
          .peers = peers,
          .error = error,
-         .remark = [&](double) { return formatted("optimize %.1f ms", 1e3 * analysis); }});
+         .remark = [&](double) { return stage.cost_in("loops", seconds_of_one(peers[0].work)); }});
+    const auto plain = handle_of(triangle);
+    measure({.problem = problem + ", not optimized",
+             .layer = solve_with(plain),
+             .has_serial = false,
+             .peers = {{"loop", peers[0].work}}});
   }
 }
 
@@ -160,20 +160,30 @@ struct step_kind {
   bool with_product = false;
 };
 
+enum class preparation { none, for_one_thread, for_all_threads };
+
 struct step_setting {
   int fill = ZEB_SPARSE_FULL;
-  int threads = all_threads();
+  preparation prepared = preparation::for_all_threads;
   bool with_libraries = true;
   std::vector<step_kind> kinds = {{}};
 };
+
+optimized optimized_for_steps(csr_matrix<>& stored, sparse_matrix_descr descr, preparation how) {
+  const thread_override count(how == preparation::for_one_thread ? 1 : 0);
+  return {stored, [&](const test::handle& a) {
+            if (how != preparation::none)
+              zeb_sparse_set_symgs_hint_i4(a, ZEB_SPARSE_PLAIN, descr, 1000);
+          }};
+}
 
 void measure_symgs(const std::string& name, const csr_matrix<>& whole,
                    const step_setting& how = {}) {
   const sparse_matrix_descr descr{ZEB_SPARSE_SYMMETRIC, how.fill, ZEB_SPARSE_NON_UNIT};
   auto stored = how.fill == ZEB_SPARSE_LOWER ? lower_triangle(whole) : whole;
-  const auto a = handle_of(stored);
-  zeb_sparse_set_symgs_hint_i4(a, ZEB_SPARSE_PLAIN, descr, 1000);
-  const double analysis = optimize(a, how.threads);
+  const optimized stage = optimized_for_steps(stored, descr, how.prepared);
+  const test::handle& a = stage.a;
+  const char* const suffix[] = {", not optimized", ", for one thread", ""};
   const std::vector<step_peer> others = step_peers(whole, how.with_libraries);
   const auto b = random_matrix<double>(whole.rows, 1);
   auto x = b, y = b;
@@ -188,17 +198,30 @@ void measure_symgs(const std::string& name, const csr_matrix<>& whole,
                        }});
     }
     const action step = [&] {
-      kind.with_product
-          ? zeb_sparse_d_symgs_mv_i4(ZEB_SPARSE_PLAIN, a, descr, kind.alpha, b.data(), x.data(),
-                                     y.data())
-          : zeb_sparse_d_symgs_i4(ZEB_SPARSE_PLAIN, a, descr, kind.alpha, b.data(), x.data());
+      zeb_sparse_d_symgs_i4(ZEB_SPARSE_PLAIN, a, descr, kind.alpha, b.data(), x.data());
     };
-    measure({.problem = formatted("dsymgs%s %s, fill %d, alpha %g", kind.with_product ? "_mv" : "",
-                                  name.c_str(), how.fill, kind.alpha) +
-                        preparation(how.threads),
-             .layer = step,
+    const action step_with_product = [&] {
+      zeb_sparse_d_symgs_mv_i4(ZEB_SPARSE_PLAIN, a, descr, kind.alpha, b.data(), x.data(),
+                               y.data());
+    };
+    if (kind.with_product) {
+      peers.push_back({"symgs and mv", [&] {
+                         step();
+                         zeb_sparse_d_mv_i4(ZEB_SPARSE_PLAIN, 1, a, descr, x.data(), 0, y.data());
+                       }});
+    }
+    const auto cost = [&](double) {
+      return how.prepared == preparation::none
+                 ? ""
+                 : stage.cost_in("loops", seconds_of_one(peers[0].work));
+    };
+    measure({.problem = formatted("dsymgs%s %s, fill %d, alpha %g%s",
+                                  kind.with_product ? "_mv" : "", name.c_str(), how.fill,
+                                  kind.alpha, suffix[static_cast<int>(how.prepared)]),
+             .layer = kind.with_product ? step_with_product : step,
+             .has_serial = how.prepared == preparation::for_all_threads,
              .peers = peers,
-             .remark = [&](double) { return formatted("optimize %.1f ms", 1e3 * analysis); }});
+             .remark = cost});
   }
 }
 
@@ -216,6 +239,7 @@ void measure_product(int side) {
   };
   measure({.problem = formatted("dmv on the analysis, 27-point %d", side),
            .layer = product(hinted, descr),
+           .has_serial = false,
            .peers = {{"no hint", product(plain, descr)},
                      {"no hint, general", product(plain, {ZEB_SPARSE_GENERAL, 0, 0})}}});
 }
@@ -232,18 +256,15 @@ const family trsv_long("sparse/trsv/long", [] {
   measure_trsv("27-point 32 x 32 x 2000", test::grid_matrix({32, 32, 2000, true}));
 });
 
-const family trsv_plain("sparse/trsv/plain",
-                        [] { measure_trsv("27-point 64", test::stencil(64), 0); });
-
 const family trsv_small("sparse/trsv/small", [] {
   for (const int side : {8, 16, 32})
-    measure_trsv(formatted("27-point %d", side), test::stencil(side));
+    measure_trsv(formatted("27-point %d", side), test::stencil(side), false);
 });
 
 const family trsv_serial("sparse/trsv/unsuited", [] {
-  measure_trsv("5-point 1000", test::grid_matrix({1000, 1000}));
-  measure_trsv("red-black 81", red_black_cube());
-  measure_trsv("random 300000", random_pattern());
+  measure_trsv("5-point 1000", test::grid_matrix({1000, 1000}), false);
+  measure_trsv("red-black 81", red_black_cube(), false);
+  measure_trsv("random 300000", random_pattern(), false);
 });
 
 const family trsm("sparse/trsm", [] {
@@ -257,10 +278,12 @@ const family symgs_large("sparse/symgs/27-point", [] {
 const family symgs_forms("sparse/symgs/forms", [] {
   const auto cube = test::stencil(104);
   measure_symgs("27-point 104", cube, {.fill = ZEB_SPARSE_LOWER, .with_libraries = false});
-  measure_symgs("27-point 104", cube, {.threads = 1, .with_libraries = false, .kinds = {{1}, {0}}});
+  measure_symgs(
+      "27-point 104", cube,
+      {.prepared = preparation::for_one_thread, .with_libraries = false, .kinds = {{1}, {0}}});
   for (const int fill : {ZEB_SPARSE_FULL, ZEB_SPARSE_LOWER}) {
     measure_symgs("27-point 52", test::stencil(52),
-                  {.fill = fill, .threads = 0, .with_libraries = false});
+                  {.fill = fill, .prepared = preparation::none, .with_libraries = false});
   }
 });
 

@@ -40,6 +40,7 @@ void multiply_slice(const esb_slices<T>& a, int slice, const T* x, scaling<T> re
 
   if constexpr (fixed_height != any_height) {
     const auto x_of = [=]<class Pack>(std::ptrdiff_t step, int row, Pack) {
+      if (row == 0) __builtin_prefetch(columns + (step + steps_fetched_ahead) * fixed_height);
       return gathered<Pack::size, bytes>(x, columns + step * fixed_height + row);
     };
     if (rows == height && multiply_in_lanes<fixed_height, bytes>(values, width, x_of, result, y))

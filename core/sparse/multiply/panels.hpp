@@ -13,6 +13,9 @@
 
 namespace zeb::core::multiply {
 
+/// From memory, this gained an eighth over what the processor fetches by itself; 16 gained little.
+constexpr int steps_fetched_ahead = 64;
+
 /// One lane for each row; x_of(step, first row, a pack of the wanted type) fetches their part of x.
 /// Returns false, with y untouched, if a sum is NaN.
 template <int height, int bytes, class T, class Fetch>
@@ -21,6 +24,7 @@ bool multiply_in_lanes(const T* values, int steps, Fetch x_of, scaling<T> result
   using rows = pack<T, width>;
   weighted_sum<T, width> sums[packs];
   for (int step = 0; step < steps; ++step, values += height) {
+    __builtin_prefetch(values + steps_fetched_ahead * height);
     for (int p = 0; p < packs; ++p) {
       sums[p].add(x_of(step, p * width, rows{}), rows::load(values + p * width));
     }
