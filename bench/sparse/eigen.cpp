@@ -194,9 +194,9 @@ void measure_lowest_modes(int nx, int ny, int nz, int k0, double arpack_patience
 const family small_grid("sparse/ev/small", [] {
   for (const int k0 : {10, 50}) measure_lowest_modes(20, 19, 17, k0);
 });
-const family few_values("sparse/ev/few", [] { measure_lowest_modes(70, 67, 61, 10); });
-// To their end the peers would need minutes.
-const family more_values("sparse/ev/more", [] { measure_lowest_modes(70, 67, 61, 50, 1.5, 3); });
+// To their end the peers would need minutes. They get more than the lead that is asked of us.
+const family few_values("sparse/ev/few", [] { measure_lowest_modes(70, 67, 61, 10, INFINITY, 5); });
+const family more_values("sparse/ev/more", [] { measure_lowest_modes(70, 67, 61, 50, 1.5, 3.1); });
 
 const family pencil("sparse/gv", [] {
   csr_matrix<> stiffness = test::grid_matrix({301, 199}), mass = stiffness;
