@@ -2,7 +2,8 @@
 /// sparse passes take to fill it, so the pages of a freed block are kept for the next ones.
 ///
 /// What is kept is bounded: it stays under a limit, it never raises the peak of what the blocks
-/// themselves have needed at once, and the system may take it back when memory runs short.
+/// themselves have needed at once, and the system may take the pages of the largest blocks back
+/// when memory runs short.
 #pragma once
 
 #include <sys/mman.h>
@@ -42,7 +43,7 @@ class large_blocks {
     const std::scoped_lock lock(mutex_);
     const stretch freed = in_use_.remove_if([&](stretch used) { return used.start == block; });
     if (freed.bytes == 0) return false;
-    madvise(freed.start, freed.bytes, MADV_FREE);
+    if (freed.bytes > offered_above) madvise(freed.start, freed.bytes, MADV_FREE);
     keep(freed);
     if (const std::size_t kept = kept_.bytes(); kept > limit) unmap_oldest(kept - limit);
     return true;
@@ -57,6 +58,10 @@ class large_blocks {
   }
 
  private:
+  /// Offering pages to the system interrupts every thread: at 16 MB, for several times as long as
+  /// they take to fill the block.
+  static constexpr std::size_t offered_above = 64 << 20;
+
   struct stretch {
     char* start = nullptr;
     std::size_t bytes = 0;
