@@ -13,7 +13,7 @@ struct disk_peers {
 void add_mumps([[maybe_unused]] solver_problem<>& problem, [[maybe_unused]] int dimensions,
                [[maybe_unused]] disk_peers& peers) {
   if constexpr (ZEB_WITH_MUMPS) {
-    const warm_heap heap;
+    const warm_heap heap(problem);
     const auto mumps = mumps_solver(system_for("MUMPS", problem, dimensions), true);
     const action solve = [&] { mumps->solve(problem.b.data(), problem.x.data(), 1); };
     peers.factorizing.push_back(timed_before(

@@ -35,7 +35,7 @@ class main_road {
   main_road(int dimensions, int type) : problem_(dimensions, type) {
     problem_.run(ZEB_KIV_ANALYSE_AND_FACTORIZE);
     problem_.set_columns(is_complex<T> ? 1 : many_columns);
-    const warm_heap heap;
+    const warm_heap heap(problem_);
     for (const peer_maker<T>& maker : peers_for<T>(type)) {
       const auto other = maker.make(system_for(maker.name, problem_, dimensions));
       time_peer(maker.name, *other, best_threads_in(dimensions));

@@ -18,21 +18,22 @@ namespace zeb::bench {
 /// pages too, and a peer's first run is as fast as its second.
 class warm_heap {
  public:
-  warm_heap() {
+  /// The problem is analysed. There is room for two of its factors, and two copies of b.
+  template <class T>
+  explicit warm_heap(const solver_problem<T>& problem) {
     constexpr std::size_t page = 4096, huge_page = 2 << 20;
-    block_ = std::aligned_alloc(huge_page, bytes);
-    if (block_ == nullptr) return;
-    madvise(block_, bytes, MADV_HUGEPAGE);
-    for (std::size_t k = 0; k < bytes; k += page) static_cast<volatile char*>(block_)[k] = 0;
-    std::free(block_);
+    const auto& state = problem.solver.state();
+    const std::size_t values = state.l_size() + state.u_size() + state.n * problem.b.columns();
+    const std::size_t bytes = 2 * values * sizeof(T) / huge_page * huge_page;
+    void* const block = std::aligned_alloc(huge_page, bytes);
+    if (block == nullptr) return;
+    madvise(block, bytes, MADV_HUGEPAGE);
+    for (std::size_t k = 0; k < bytes; k += page) static_cast<volatile char*>(block)[k] = 0;
+    std::free(block);
   }
 
   warm_heap(const warm_heap&) = delete;
   ~warm_heap() { malloc_trim(0); }
-
- private:
-  static constexpr std::size_t bytes = std::size_t{3} << 30;
-  void* block_;
 };
 
 template <class T>

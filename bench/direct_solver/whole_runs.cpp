@@ -20,7 +20,7 @@ void analysis_and_factorization() {
               .layer = problem.phase(ZEB_KIV_ANALYSE_AND_FACTORIZE),
               .has_serial = false,
               .remark = [&](double) { return memory; }};
-  const warm_heap heap;
+  const warm_heap heap(problem);
   for (const peer_maker<double>& maker : peers_for<double>(2)) {
     std::unique_ptr<peer_solver> other;
     const double seconds = seconds_on(best_threads_in(dimensions), [&] {
