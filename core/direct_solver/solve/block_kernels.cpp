@@ -118,21 +118,42 @@ void solve_with_pair(T first, T lower, T upper, T second, vectors<T> x) {
   }
 }
 
+/// Divides `count` rows of x by their pivots. The processor cannot follow many columns at once, so
+/// each one asks for its rows further down. A complex division costs as much as many products.
+template <class T>
+void divide_rows(int count, T* pivots, vectors<T> x) {
+  constexpr int rows_ahead = 256 / sizeof(T);
+  for (int i = 0; is_complex<T> && i < count; ++i) pivots[i] = quotient(T{1}, pivots[i]);
+  for (int k = 0; k < x.count; ++k) {
+    T* const rows = x.column(k);
+    fetch_line(rows + rows_ahead);
+    fetch_line(rows + rows_ahead + count);
+    for (int i = 0; i < count; ++i) {
+      rows[i] = is_complex<T> ? rows[i] * pivots[i] : quotient(rows[i], pivots[i]);
+    }
+  }
+}
+
 template <class T, bool hermitian>
 void bkl_scal_kernel(char, int n, int nrhs, const T* a, int lda, const int* pivots, T* b, int ldb,
                      int& info) {
   const auto diagonal = [&](int j) {
     return hermitian ? T{std::real(*at(a, lda, j, j))} : *at(a, lda, j, j);
   };
-  for (int j = 0; j < n; ++j) {
+  for (int j = 0; j < n;) {
     const vectors<T> x{b + j, nrhs, ldb};
-    const T d = diagonal(j);
-    if (pivots[j] > 0) {
-      for (int k = 0; k < nrhs; ++k) *x.column(k) = quotient(*x.column(k), d);
+    if (pivots[j] > 0 && nrhs == 1) {
+      b[j] = quotient(b[j], diagonal(j));
+      ++j;
+    } else if (pivots[j] > 0) {
+      T run[strip_width];
+      int count = 0;
+      while (j < n && pivots[j] > 0 && count < strip_width) run[count++] = diagonal(j++);
+      divide_rows(count, run, x);
     } else {
       const T lower = *at(a, lda, j + 1, j);
-      solve_with_pair(d, lower, conjugate_if(hermitian, lower), diagonal(j + 1), x);
-      ++j;
+      solve_with_pair(diagonal(j), lower, conjugate_if(hermitian, lower), diagonal(j + 1), x);
+      j += 2;
     }
   }
   info = 0;
