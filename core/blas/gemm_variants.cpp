@@ -2,6 +2,7 @@
 
 #include "zeb_core/blas/gemm_variants.hpp"
 
+#include "core/blas/tiled_product.hpp"
 #include "core/openblas.hpp"
 #include "zeb_core/blas.hpp"
 #include "zeb_core/define.hpp"
@@ -28,6 +29,13 @@ void gemmt_by_halves(char uplo, char transa, char transb, int n, int k, T alpha,
                      int lda, const T* b, int ldb, T beta, T* c, int ldc) {
   constexpr int tile_order = 32;
   const bool is_lower = uplo == 'L';
+  if constexpr (std::is_same_v<T, double>) {
+    if (tiles_pay_on_triangle(n, k) && alpha != 0) {
+      return multiply_by_tiles(is_lower ? 'L' : 'U', n, n, k, alpha,
+                               factor::general(transa, a, lda), factor::general(transb, b, ldb),
+                               beta, c, ldc);
+    }
+  }
   if (n <= tile_order) {
     stack_tile<T, tile_order> product;
     gemm(transa, transb, n, n, k, alpha, a, lda, b, ldb, T{0}, product.data(), tile_order);

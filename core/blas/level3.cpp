@@ -25,12 +25,6 @@ bool is_operation(char trans) { return trans == 'N' || trans == 'T' || trans == 
 bool is_triangle(char uplo) { return uplo == 'U' || uplo == 'L'; }
 bool is_side(char side) { return side == 'L' || side == 'R'; }
 
-/// Up to a million products OpenBLAS copies neither factor, and wins by that. Beyond them our
-/// product wins by 1.1 to 1.4, unless a size is too small to pay for the copies or for a tile.
-bool is_large(int m, int n, int k) {
-  return std::min(m, n) >= 16 && k >= 24 && 1.0 * m * n * k > 1e6 && has_avx512();
-}
-
 /// The columns of A in a slice.
 constexpr int slice_width = 32;
 
@@ -70,7 +64,7 @@ void gemm_kernel(char transa, char transb, int m, int n, int k, T alpha, const T
                                      ldc);
   }
   if constexpr (std::is_same_v<T, double>) {
-    if (is_large(m, n, k) && is_operation(transa) && is_operation(transb)) {
+    if (tiles_pay(m, n, k) && is_operation(transa) && is_operation(transb)) {
       return multiply_by_tiles('A', m, n, k, alpha, factor::general(transa, a, lda),
                                factor::general(transb, b, ldb), beta, c, ldc);
     }
@@ -86,7 +80,7 @@ void symm_kernel(char side, char uplo, int m, int n, T alpha, const T* a, int ld
                  int ldb, T beta, T* c, int ldc) {
   if constexpr (std::is_same_v<T, double>) {
     const int order = side == 'L' ? m : n;
-    if (is_large(m, n, order) && alpha != 0 && is_side(side) && is_triangle(uplo)) {
+    if (tiles_pay(m, n, order) && alpha != 0 && is_side(side) && is_triangle(uplo)) {
       factor left = factor::symmetric(uplo, a, lda), right = factor::general('N', b, ldb);
       if (side == 'R') std::swap(left, right);
       return multiply_by_tiles('A', m, n, order, alpha, left, right, beta, c, ldc);
@@ -95,10 +89,8 @@ void symm_kernel(char side, char uplo, int m, int n, T alpha, const T* a, int ld
   openblas::symm(side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc);
 }
 
-/// On a smaller triangle too many tiles lie across the diagonal.
 bool rank_update_is_large(char uplo, char trans, int n, int k, double alpha) {
-  return n > small_depth_limit && is_large(n, n, k) && alpha != 0 && is_triangle(uplo) &&
-         is_operation(trans);
+  return tiles_pay_on_triangle(n, k) && alpha != 0 && is_triangle(uplo) && is_operation(trans);
 }
 
 /// One triangle of C := alpha op(A) op(B)' + beta C.
@@ -238,7 +230,7 @@ void trmm_kernel(char side, char uplo, char transa, char diag, int m, int n, T a
       return call.by_loops(false, alpha);
     }
     if constexpr (std::is_same_v<T, double>) {
-      if (call.order() >= 96 && is_large(m, n, call.order()))
+      if (call.order() >= 96 && tiles_pay(m, n, call.order()))
         return multiply_by_halves(call, alpha);
     }
   }

@@ -5,23 +5,11 @@
 #include <algorithm>
 
 #include "core/blas/tiled_product.hpp"
+#include "core/shares.hpp"
 #include "zeb_core/simd.hpp"
 #include "zeb_core/split.hpp"
 
 namespace zeb::core {
-
-constexpr share overlap(share x, share y) {
-  const int first = std::max(x.first, y.first);
-  return {first, std::min(x.end(), y.end()) - first};
-}
-
-/// Calls body(share) for the consecutive blocks of `size` that cover a range.
-template <class Body>
-void for_each_block_of(share range, int size, Body body) {
-  for_each_block(range.count, size, [&](share block) {
-    body(share{range.first + block.first, block.count});
-  });
-}
 
 /// The copy of one block of a factor, which keeps the factor's row and column numbers.
 template <int height>

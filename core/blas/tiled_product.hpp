@@ -2,7 +2,10 @@
 /// fifth faster than OpenBLAS's; in single precision it gained nothing.
 #pragma once
 
+#include <algorithm>
+
 #include "core/blas/view.hpp"
+#include "zeb_core/simd.hpp"
 
 namespace zeb::core {
 
@@ -31,6 +34,16 @@ struct factor {
   view<const double> below = {}, above = {};
   bool is_general = false, has_unit_diagonal = false;
 };
+
+/// Up to a million products OpenBLAS copies neither factor, and wins by that. Beyond them our
+/// product wins by 1.1 to 1.4, unless a size is too small to pay for the copies or for a tile.
+inline bool tiles_pay(int m, int n, int k) {
+  return std::min(m, n) >= 16 && k >= 24 && 1.0 * m * n * k > 1e6 &&
+         zeb_serv_cpu_detect() == avx512;
+}
+
+/// On a smaller triangle too many tiles lie across the diagonal.
+inline bool tiles_pay_on_triangle(int n, int k) { return n > 128 && tiles_pay(n, n, k); }
 
 /// Up to this inner dimension C may be one of the factors: each part is copied before it changes.
 constexpr int tiled_depth_limit = 512;

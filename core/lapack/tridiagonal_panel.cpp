@@ -1,13 +1,13 @@
 /// The serial panel of the reduction to tridiagonal form, and the parts in which the layer's panel
-/// forms its Hermitian product: ranges of columns that share the stored triangle equally.
+/// forms its Hermitian product.
 
 #include <algorithm>
 
 #include "core/blas/hermitian_product.hpp"
+#include "core/lapack/tridiagonal_parts.hpp"
 #include "core/openblas.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/lapack/eigen.hpp"
-#include "zeb_core/triangle_split.hpp"
 
 ZEB_OPENBLAS_ALL(ZEB_LATRD, latrd)
 
@@ -21,8 +21,8 @@ void compute_w(char uplo, int n, const T* a, int lda, T* w, int ldw, T* scratch,
   const share rows = upper ? share{0, i - 1} : share{i, n - i};
   T* const result = k == 0 ? at(w, ldw, 0, (upper ? iw : i) - 1) : at(scratch, n, 0, k);
   T* const y = result + rows.first;
-  const share columns =
-      triangle_column_range(k, nparts, rows.count, upper ? triangle::upper : triangle::lower);
+  const share columns = columns_of_part(k, nparts, rows.count, upper);
+  part_in_cache = k;
 
   std::fill_n(y, rows.count, T{0});
   with_widest_vectors([&](auto bytes) {

@@ -1,17 +1,21 @@
 /// Reduction of a dense symmetric or Hermitian matrix to real tridiagonal form. The blocked loop is
-/// LAPACK's, but its panels and updates are the layer's and so may run in parallel.
+/// LAPACK's, but its panels are the layer's; they and the updates may run in parallel.
 
 #include <algorithm>
+#include <atomic>
 #include <cstdint>
 
+#include "core/lapack/tridiagonal_parts.hpp"
 #include "core/openblas.hpp"
-#include "zeb/blas.hpp"
+#include "core/parallel.hpp"
 #include "zeb/lapack.hpp"
 #include "zeb_core/blas.hpp"
+#include "zeb_core/blas/gemm_variants.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/lapack/auxiliary.hpp"
 #include "zeb_core/lapack/eigen.hpp"
 #include "zeb_core/lapack/qr.hpp"
+#include "zeb_core/scratch.hpp"
 #include "zeb_core/split.hpp"
 
 #define ZEB_HETD2(name, T, R) \
@@ -44,6 +48,57 @@ bool has_parallel_panel(const unreduced_block<T>& block) {
   return block.n <= ilaenv(3, routine_name<T>("LATRD"), options, block.n);
 }
 
+/// Calls body(part, parts) for every part, if possible on the thread that has it in its cache.
+template <class Body>
+void run_parts_where_cached(Body body) {
+  std::atomic<std::uint64_t> taken = 0;
+  run_sections(std::min(zeb_serv_get_max_threads(), 64), [&](int, int parts) {
+    for (int part = part_in_cache % parts;; part = (part + 1) % parts) {
+      const std::uint64_t bit = std::uint64_t{1} << part;
+      if ((taken.fetch_or(bit) & bit) == 0) return body(part, parts);
+    }
+  });
+}
+
+/// Some columns of the block lose X Y', for X and Y of k columns and leading dimension n.
+template <class T>
+void subtract_product(const unreduced_block<T>& block, share columns, int k, const T* x,
+                      const T* y) {
+  if (columns.empty()) return;
+  const auto [uplo, n, a, lda, d, e, tau] = block;
+  const share beside =
+      uplo == 'U' ? share{0, columns.first} : share{columns.end(), n - columns.end()};
+  gemmt(uplo, 'N', adjoint<T>, columns.count, k, T{-1}, x + columns.first, n, y + columns.first, n,
+        T{1}, at(a, lda, columns.first, columns.first), lda);
+  gemm('N', adjoint<T>, beside.count, columns.count, k, T{-1}, x + beside.first, n,
+       y + columns.first, n, T{1}, at(a, lda, beside.first, columns.first), lda);
+}
+
+/// A := A - V W' - W V', for V within the matrix of the block.
+template <class T>
+void update(const unreduced_block<T>& block, int nb, const T* v, const T* w, int ldw) {
+  const int n = block.n;
+  // A serial panel would lose more, fetching the block back from the caches of other threads, than
+  // they save on the update.
+  const bool is_shared = zeb_serv_get_max_threads() > 1 && has_parallel_panel(block);
+  const auto factors = is_shared ? scratch<T>(elements(n, 3 * nb)) : scratch<T>();
+  if (!factors)
+    return her2k(block.uplo, 'N', n, nb, T{-1}, v, block.lda, w, ldw, real_t<T>{1}, block.a,
+                 block.lda);
+
+  // As the one product (V W) (W V)' it passes over the block once, in little over half the time.
+  const auto column = [&](int j) { return at(factors.data(), n, 0, j); };
+  for (int j = 0; j < nb; ++j) {
+    std::copy_n(at(v, block.lda, 0, j), n, column(j));
+    std::copy_n(at(w, ldw, 0, j), n, column(nb + j));
+  }
+  std::copy(column(0), column(nb), column(2 * nb));
+  run_parts_where_cached([&](int part, int parts) {
+    subtract_product(block, columns_of_part(part, parts, n, block.uplo == 'U'), 2 * nb, column(0),
+                     column(nb));
+  });
+}
+
 /// Reduces nb columns, fewer than the block has, and returns the updated rest.
 template <class T>
 unreduced_block<T> reduce_panel(const unreduced_block<T>& block, int nb, T* w, int ldw) {
@@ -52,20 +107,12 @@ unreduced_block<T> reduce_panel(const unreduced_block<T>& block, int nb, T* w, i
   const share panel{upper ? n - nb : 0, nb}, rest{upper ? 0 : nb, n - nb};
 
   layer::latrd(uplo, n, nb, a, lda, e, tau, w, ldw);
-  const T* const reflectors = at(a, lda, rest.first, panel.first);
-  T* const trailing = at(a, lda, rest.first, rest.first);
-  const auto update_by = [&](auto her2k) {
-    her2k(block.uplo, 'N', rest.count, nb, T{-1}, reflectors, block.lda, w + rest.first, ldw,
-          real_t<T>{1}, trailing, block.lda);
-  };
-  // A serial panel would lose more, fetching the block back from the caches of other threads, than
-  // they save on the update.
-  has_parallel_panel(block.rows(rest)) ? update_by(layer::her2k) : update_by(core::her2k);
+  update(block.rows(rest), nb, at(a, lda, rest.first, panel.first), w + rest.first, ldw);
 
   // The update needed the leading 1 of each reflector where the off-diagonal entry belongs.
   for (int j = panel.first; j < panel.end(); ++j) {
     *at(a, lda, upper ? j - 1 : j + 1, j) = e[upper ? j - 1 : j];
-    d[j] = std::real(*at(a, lda, j, j));
+    *at(a, lda, j, j) = d[j] = std::real(*at(a, lda, j, j));
   }
   return block.rows(rest);
 }

@@ -120,8 +120,10 @@ constexpr tuning table[] = {
     // beat LAPACK from 512 rows, and products win from 1000 to 4000.
     {"BDSQR", crossover, [](const question& q) { return q.n1 == 1 ? 64 : 500; }},
     {"STEQR", crossover, [](const question& q) { return q.n1 == 1 ? 512 : 2000; }},
-    // A parallel panel of doubles draws level at order 750 and wins by 1.3 at 1000.
-    {"LATRD", crossover, [](const question& q) { return q.n1 >= 1000 ? q.n1 : 0; }},
+    // A parallel panel draws level where the triangle has about 2 MB.
+    {"LATRD", crossover, [](const question& q) {
+       return q.n1 >= (q.precision == 'S' ? 1000 : 700) ? q.n1 : 0;
+     }},
     // From order 1000 to 3000, panels of 12 to 24 are alike, and a tenth or more ahead of 8.
     {"SYTRD HETRD", block_size, always<16>},
 

@@ -8,6 +8,7 @@
 #include "tests/support/instruction_sets.hpp"
 #include "tests/support/test.hpp"
 #include "zeb_core/blas.hpp"
+#include "zeb_core/blas/gemm_variants.hpp"
 
 namespace zeb::test {
 namespace {
@@ -60,12 +61,17 @@ void expect_same_rank_updates(char uplo, char trans, int n, int k, double beta) 
   expect_same_result(output, core::syrk, openblas::syrk, [&](auto syrk, auto& c) {
     syrk(uplo, trans, n, k, 3.0, a.data(), a.ld(), beta, c.data(), c.ld());
   });
+  auto by_syrk = output, by_gemmt = output;
+  openblas::syrk(uplo, trans, n, k, 3.0, a.data(), a.ld(), beta, by_syrk.data(), by_syrk.ld());
+  core::gemmt(uplo, trans, trans == 'N' ? 'T' : 'N', n, k, 3.0, a.data(), a.ld(), a.data(), a.ld(),
+              beta, by_gemmt.data(), by_gemmt.ld());
+  EXPECT_TRUE(same(by_gemmt, by_syrk));
   expect_same_result(output, core::syr2k, openblas::syr2k, [&](auto syr2k, auto& c) {
     syr2k(uplo, trans, n, k, 3.0, a.data(), a.ld(), b.data(), b.ld(), beta, c.data(), c.ld());
   });
 }
 
-TEST(tiled_product, syrk_and_syr2k) {
+TEST(tiled_product, updates_of_a_triangle) {
   for (const char* form : {"UN", "UT", "LN", "LT"}) {
     expect_same_rank_updates(form[0], form[1], 157, 531, 0);
     expect_same_rank_updates(form[0], form[1], 301, 27, -2);

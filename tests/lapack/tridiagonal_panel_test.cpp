@@ -135,8 +135,8 @@ TEST(latrd_dispatch, is_parallel_up_to_the_tuned_order) {
     int threads, n, nb, serial_panels, product_parts;
   };
   const choice choices[] = {{20, 3, 20, 4, 0, 12}, {20, 3, 21, 4, 1, 0}, {20, 1, 20, 4, 1, 0},
-                            {20, 2, 6, 6, 0, 10},  {20, 2, 0, 0, 0, 0},  {{}, 2, 999, 1, 1, 0},
-                            {{}, 2, 1000, 1, 0, 2}};
+                            {20, 2, 6, 6, 0, 10},  {20, 2, 0, 0, 0, 0},  {{}, 2, 699, 1, 1, 0},
+                            {{}, 2, 700, 1, 0, 2}};
   for (const choice& expected : choices) {
     SCOPED_TRACE(describe(expected.threads, "threads", expected.n, expected.nb));
     const thread_override threads(expected.threads);
@@ -166,6 +166,19 @@ TYPED_TEST(hetrd, keeps_the_eigenvalues_and_reads_one_triangle) {
       });
     }
   }
+}
+
+TEST(hetrd_memory, may_be_refused) {
+  const thread_override threads(3);
+  largest_parallel_order = 1000;
+  const auto original = random_triangle('L', 40, 0.0);
+  auto plain = original;
+  const auto expected = reduce_dense(openblas::hetrd, 'L', plain).eigenvalues();
+  const int requests = refusing_each_request([&](const core_watch&) {
+    auto a = original;
+    EXPECT_TRUE(close(reduce_dense(layer::hetrd, 'L', a).eigenvalues(), expected, 50));
+  });
+  EXPECT_EQ(requests, 4) << "one for each panel and one for each update";
 }
 
 TEST(hetrd_arguments, any_workspace_gives_the_reflectors_of_lapack) {

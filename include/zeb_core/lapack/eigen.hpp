@@ -55,7 +55,7 @@ ZEB_DECLARE_ALL(ZEB_LATRD, zeb_lapack_x, latrd)
             T* scratch, const int* i, const int* iw, const int* k, const int* nparts)
 ZEB_DECLARE_ALL(ZEB_LATRD_COMPUTE_W, zeb_lapack_, latrd_compute_w)
 
-/// May go parallel, through the layer's ?latrd and its rank-2k update.
+/// May go parallel, through the layer's ?latrd and in its rank-2k updates.
 ZEB_DECLARE_REAL(ZEB_HETRD, zeb_lapack_x, sytrd)
 ZEB_DECLARE_COMPLEX(ZEB_HETRD, zeb_lapack_x, hetrd)
 
