@@ -4,6 +4,7 @@
 #include "zeb_core/spblas/csr.hpp"
 
 #include "core/spblas/kernels.hpp"
+#include "core/spblas/owned_rows.hpp"
 #include "core/spblas/parallel.hpp"
 
 namespace zeb::core::spblas {
@@ -38,6 +39,8 @@ void multiply(matrix_form form, variant kind, int m, int k, const csr_rows<T>& a
     by_columns(result.columns, result.from(result.columns));
   } else if (keeps_to_its_rows(form)) {
     share_out_rows(a, rows, by_rows);
+  } else if (rows.count == m && owned_rows_pay(form, a, m, result)) {
+    multiply_by_owned_rows(form, m, k, a, operands, beta);
   } else {
     share_out_columns(form, a, m, result, beta != T{0}, by_columns);
   }

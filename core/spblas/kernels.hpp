@@ -2,6 +2,7 @@
 /// form makes of the stored entries.
 #pragma once
 
+#include "core/shares.hpp"
 #include "core/spblas/access.hpp"
 #include "core/spblas/dense.hpp"
 #include "core/spblas/pivot.hpp"
@@ -63,9 +64,11 @@ template <class Form, class Access, class T, class Input, class Output>
   }
 }
 
-/// Both at once, for an entry that stands on either side of the diagonal.
-template <class Access, class T, class Input, class Output>
-[[gnu::flatten]] void mirror(matrix_form form, Access a, share runs, T alpha, Input b, Output c) {
+/// Both at once, for an entry that stands on either side of the diagonal. It spreads only into the
+/// rows of C that are `wanted`.
+template <class Access, class T, class Input, class Output, class Wanted>
+[[gnu::flatten]] void mirror(matrix_form form, Access a, share runs, T alpha, Input b, Output c,
+                             Wanted wanted) {
   for (int run = runs.first; run < runs.end(); ++run) {
     const int i = a.row_of(run);
     const auto spread = alpha * b[i];
@@ -73,7 +76,7 @@ template <class Access, class T, class Input, class Output>
     a.walk(run, [&](int j, T stored) {
       if (!form.takes(j - i)) return;
       sum += (j == i ? form.diagonal_value(stored) : form.value(stored)) * b[j];
-      if (j != i) c.add(j, form.mirror_value(stored) * spread);
+      if (j != i && wanted(j)) c.add(j, form.mirror_value(stored) * spread);
     });
     c.add(i, alpha * sum);
   }
@@ -84,8 +87,7 @@ template <class Access, class T, class Input, class Output>
 template <class T, class Body>
 void in_tiles(share runs, const product<T>& operands, Body body) {
   constexpr int runs_in_cache = 1024;
-  for_each_block(runs.count, runs_in_cache, [&](share part) {
-    part.first += runs.first;
+  for_each_block_of(runs, runs_in_cache, [&](share part) {
     const auto tile = [&](auto b, auto c) { body(part, b, c); };
     in_panels(operands.columns, tile, operands.b, operands.c);
   });
@@ -160,7 +162,7 @@ void add_product(matrix_form form, const Access& a, share runs, const product<T>
       detail::with_simplest(
           form, [&](auto simplest) { detail::scatter(simplest, a, part, operands.alpha, b, c); });
     } else {
-      detail::mirror(form, a, part, operands.alpha, b, c);
+      detail::mirror(form, a, part, operands.alpha, b, c, [](int) { return true; });
     }
   });
 }

@@ -1,4 +1,4 @@
-/// The two loops by which a CSR kernel goes parallel. Both give every element of the result to one
+/// Two loops by which a CSR kernel goes parallel. Both give every element of the result to one
 /// thread, which sums it up as a serial kernel would.
 #pragma once
 
@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "core/parallel.hpp"
+#include "core/shares.hpp"
 #include "core/spblas/access.hpp"
 #include "core/spblas/dense.hpp"
 #include "zeb_core/scratch.hpp"
@@ -52,6 +53,11 @@ template <class T>
 struct result_columns {
   bool row_major() const { return c.column_step == 1; }
 
+  /// Whether threads that share out the columns would get only a few cache lines of each row.
+  bool has_narrow_parts(int threads) const {
+    return row_major() && columns.count / threads * sizeof(T) < 4 * cache_line;
+  }
+
   /// Some of the columns, as a matrix that begins with them.
   dense<T> from(share part) const { return c.from(0, part.first); }
 
@@ -80,8 +86,7 @@ void share_out_copies(int parts, const result_columns<T>& result, bool is_read, 
   run_sections(parts, [&](int section, int sections) {
     constexpr int rows_in_cache = 128;
     const share rows = balanced_share(section, sections, result.rows);
-    for_each_block(rows.count, rows_in_cache, [&](share block) {
-      block.first += rows.first;
+    for_each_block_of(rows, rows_in_cache, [&](share block) {
       for (int index = 0; index < parts; ++index) {
         const auto [part, copy] = part_of(index);
         copy_block(copy, result.from(part), block, {0, part.count});
@@ -115,8 +120,7 @@ void share_out_columns(matrix_form form, const csr_rows<T>& a, int m,
   // Threads that add into narrow parts of the same rows again and again fight over the cache lines:
   // in copies, a transposed product or solve with 32 columns took half the time. Symmetric products
   // and solves by rows gained little or nothing.
-  if (threads > 1 && form.where == placement::transposed && result.row_major() &&
-      result.columns.count / threads * sizeof(T) < 4 * cache_line) {
+  if (threads > 1 && form.where == placement::transposed && result.has_narrow_parts(threads)) {
     const scratch<T> copies(elements(result.rows, result.columns.count));
     if (copies) return share_out_copies(threads, result, is_read, copies.data(), body);
   }

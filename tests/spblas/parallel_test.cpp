@@ -74,6 +74,35 @@ TYPED_TEST(parallel_csr, gives_the_same_bits_on_any_number_of_threads) {
   }
 }
 
+/// Of such a matrix a transposed row-major product is shared out by rows, and so needs no copies.
+TYPED_TEST(parallel_csr, gives_the_same_bits_by_owned_rows) {
+  using T = TypeParam;
+  auto a = large_matrix<T>();
+  for (auto& [row, column, value] : a.entries) {
+    if (row != column && row != order / 3)
+      column = std::clamp(row + column % 401 - 200, 0, order - 1);
+  }
+  const T alpha = number<T>(0.3, 0.7);
+  for (const bool zero_based : {false, true}) {
+    const stored_matrix<T> stored(format::csr, a, zero_based, true);
+    const auto b = in_layout(random_matrix<T>(order, 9, 2), zero_based);
+    const matrix undefined(b.rows(), b.columns(), not_a_number<T>);
+    for (const std::string word :
+         {"TGLN", "CGLN", "TTLU", "CTUN", "NSLN", "NSUU", "CHLN", "TAUN"}) {
+      const std::string descriptor = word.substr(1) + (zero_based ? 'C' : 'F');
+      SCOPED_TRACE(describe(word[0], descriptor));
+      const T beta = word[0] == 'T' ? T{0} : number<T>(-1.1, 0.2);
+      const int requests = refusing_each_request([&](const core_watch&) {
+        expect_one_result(beta == T{0} ? undefined : b, [&](matrix<T>& c) {
+          stored.mm(word[0], 9, alpha, descriptor.c_str(), b.data(), b.ld(), beta, c.data(),
+                    c.ld());
+        });
+      });
+      EXPECT_EQ(requests, 0);
+    }
+  }
+}
+
 TEST(parallel_csr_columns, of_a_row_major_result_are_shared_out_with_or_without_copies) {
   auto a = large_matrix<double>();
   a.columns = order + 50;

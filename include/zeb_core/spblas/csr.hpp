@@ -5,10 +5,10 @@
 /// general product may meet columns beyond k. Where beta is 0 the output is not read.
 ///
 /// A par kernel may go parallel, from 30,000 entries on: an untransposed general or triangular
-/// product by rows, every other mm and every sm by columns. Each element of the result is summed
-/// in the same order on any number of threads. To share out few columns of a row-major C, a
-/// transposing kernel asks for work memory of that size, and does without if refused. A seq kernel
-/// stays on the calling thread.
+/// product by rows, every other mm by rows or columns of its result, every sm by columns. Each
+/// element of the result is summed in the same order on any number of threads. To share out few
+/// columns of a row-major C, a transposing kernel asks for work memory of that size, and does
+/// without if refused. A seq kernel stays on the calling thread.
 #pragma once
 
 #include "zeb_core/spblas/letters.hpp"
