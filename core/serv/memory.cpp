@@ -1,4 +1,5 @@
 #include <oneapi/tbb/scalable_allocator.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -33,10 +34,17 @@ constinit zeb::core::large_blocks large;
 
 __attribute__((destructor)) void on_unload() { large.unmap_kept(); }
 
-/// A sixteenth of the machine's memory, and at most 2 GB.
+/// Kept pages still count against a limit of the process, where no shortage takes them back.
+size_t memory_available() {
+  size_t bytes = std::max(sysconf(_SC_PHYS_PAGES), 0L) * sysconf(_SC_PAGESIZE);
+  for (const int resource : {RLIMIT_AS, RLIMIT_DATA}) {
+    if (rlimit limit; getrlimit(resource, &limit) == 0) bytes = std::min(bytes, limit.rlim_cur);
+  }
+  return bytes;
+}
+
 size_t most_bytes_kept() {
-  static const size_t most =
-      std::clamp(sysconf(_SC_PHYS_PAGES) / 16 * sysconf(_SC_PAGESIZE), 0L, 2L << 30);
+  static const size_t most = std::min(memory_available() / 16, size_t{2} << 30);
   return most;
 }
 

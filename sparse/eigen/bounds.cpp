@@ -8,8 +8,9 @@ namespace zeb::sparse::eigen {
 template <class T>
 interval spectrum_bounds(linear_operator<T>& op) {
   constexpr int most_steps = 100, tolerance = 3;
-  const int size = std::min({op.matrix().rows(), op.length(), most_steps});
-  require(size > 0);
+  require(op.matrix().rows() > 0 && op.length() > 0);
+  // A^T A of a wide A has an eigenvalue for each row, and 0: a step fewer would miss the largest.
+  const int size = std::min({op.matrix().rows() + 1, op.length(), most_steps});
   krylov_basis<T> basis(op, size, basis_use::bounds, tolerance, random_stream::normal());
   basis.expand();
 

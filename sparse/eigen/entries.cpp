@@ -185,7 +185,7 @@ eigenpairs<T> on_longer_side(const eigen_call<T>& call, const eigenpairs<T>& pai
     longer.residual(u, theta, r.data());
     lifted.values[lifted.count] = theta;
     lifted.residuals[lifted.count++] = static_cast<T>(
-        scaled_residual(long_side.largest_magnitude(r.data()), theta, call.parameters));
+        scaled_residual(long_side.largest_magnitude(r.data()), theta, 0, call.parameters));
   }
   return lifted;
 }

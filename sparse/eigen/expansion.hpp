@@ -35,8 +35,10 @@ class krylov_basis {
   /// Y := the first `results` columns of V Z.
   void combine(const T* z, int results, T* y) const;
 
-  int size() const { return size_; }
   int count() const { return count_; }
+
+  /// It stands for the norm of the operator.
+  double largest_image() const { return largest_image_; }
 
   /// Between the last column and the next one.
   double coupling() const { return coupling_; }

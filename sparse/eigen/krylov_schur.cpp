@@ -4,6 +4,7 @@
 #include "sparse/eigen/krylov_schur.hpp"
 
 #include <cmath>
+#include <limits>
 
 #include "sparse/eigen/expansion.hpp"
 #include "sparse/eigen/projected.hpp"
@@ -64,6 +65,10 @@ class krylov_schur_iteration {
   /// Compared with log10 of a residual.
   double threshold() const { return 1.0 - parameters_[ZEB_SPARSE_EV_TOLERANCE]; }
 
+  double rounding_of_values() const {
+    return std::numeric_limits<T>::epsilon() * basis_.largest_image();
+  }
+
   void fill_basis() {
     while (basis_.expand() && basis_.count() < op_.length()) basis_.repair();
   }
@@ -80,7 +85,8 @@ class krylov_schur_iteration {
 
   /// Stores the residual of a pair, and returns its logarithm.
   double note_residual(int i, double norm) {
-    pairs_.residuals[i] = static_cast<T>(scaled_residual(norm, pairs_.values[i], parameters_));
+    pairs_.residuals[i] =
+        static_cast<T>(scaled_residual(norm, pairs_.values[i], rounding_of_values(), parameters_));
     return std::log10(double{pairs_.residuals[i]});
   }
 
@@ -132,9 +138,11 @@ class krylov_schur_iteration {
 
 }  // namespace
 
-double scaled_residual(double residual, double eigenvalue, const int* parameters) {
+double scaled_residual(double residual, double eigenvalue, double rounding, const int* parameters) {
+  // If all values of a tiny operator counted as 0, any vector would pass.
+  const double largest_zero = std::min(0x1p-126, rounding);
   const bool is_relative =
-      parameters[ZEB_SPARSE_EV_ABSOLUTE] == 0 && std::abs(eigenvalue) > 0x1p-126;
+      parameters[ZEB_SPARSE_EV_ABSOLUTE] == 0 && std::abs(eigenvalue) > largest_zero;
   return is_relative ? residual / std::abs(eigenvalue) : residual;
 }
 

@@ -10,7 +10,8 @@ namespace zeb::sparse::eigen {
 template <class T>
 eigenpairs<T> krylov_schur(linear_operator<T>& op, spectrum_end end, int k0, const int* parameters);
 
-/// A residual as the parameters want it: divided by the eigenvalue, unless that is tiny.
-double scaled_residual(double residual, double eigenvalue, const int* parameters);
+/// A residual as the parameters want it: divided by the eigenvalue, unless that is both tiny and
+/// no larger than its `rounding`.
+double scaled_residual(double residual, double eigenvalue, double rounding, const int* parameters);
 
 }  // namespace zeb::sparse::eigen

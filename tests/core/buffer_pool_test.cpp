@@ -3,21 +3,19 @@
 #include "core/buffer_pool.hpp"
 
 #include <malloc.h>
-#include <sys/resource.h>
-#include <unistd.h>
 
-#include <fstream>
 #include <set>
 
+#include "core/work_buffer.hpp"
+#include "tests/support/address_space.hpp"
 #include "tests/support/application.hpp"
 #include "tests/support/fresh_process.hpp"
 #include "tests/support/test.hpp"
 #include "zeb/blas.hpp"
+#include "zeb_core/serv.hpp"
 
 namespace zeb::test {
 namespace {
-
-constexpr std::size_t mebibyte = 1 << 20;
 
 // As when several hundred threads are inside a kernel at once, again and again.
 TEST(buffer_pool, lends_each_buffer_to_one_user_and_loses_none) {
@@ -37,14 +35,7 @@ TEST(buffer_pool, lends_each_buffer_to_one_user_and_loses_none) {
   for (void* const buffer : ever_lent) EXPECT_NE(msync(buffer, mebibyte, MS_ASYNC), 0);
 }
 
-// A sanitizer needs address space of its own.
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-
-std::size_t address_space_in_use() {
-  std::size_t pages = 0;
-  std::ifstream("/proc/self/statm") >> pages;
-  return pages * sysconf(_SC_PAGESIZE);
-}
+#ifdef ZEB_CAN_LIMIT_ADDRESS_SPACE
 
 /// Eight threads multiply at once, with only so much address space left to them.
 void multiply_with_room_for(std::size_t bytes) {
@@ -55,10 +46,7 @@ void multiply_with_room_for(std::size_t bytes) {
   mallopt(M_ARENA_MAX, 1);
   std::once_flag limited;
   on_threads(threads, [&](int index) {
-    std::call_once(limited, [&] {
-      const rlimit limit{address_space_in_use() + bytes, RLIM_INFINITY};
-      setrlimit(RLIMIT_AS, &limit);
-    });
+    std::call_once(limited, leave_address_space_for, bytes);
     const thread_override serial(1);
     layer::gemm('N', 'N', n, n, n, 1.0, ones.data(), ones.ld(), ones.data(), ones.ld(), 0.0,
                 products[index].data(), ones.ld());
@@ -72,6 +60,16 @@ TEST(buffer_pool, kernels_take_turns_when_there_is_room_for_one_buffer) {
 
 TEST(buffer_pool, the_process_ends_with_a_sentence_when_there_is_room_for_none) {
   EXPECT_EXIT(multiply_with_room_for(20 * mebibyte), testing::ExitedWithCode(1), "no memory");
+}
+
+TEST(buffer_pool, gets_the_room_of_a_large_block_that_was_freed) {
+  in_fresh_process([] {
+    leave_address_space_for(500 * mebibyte);
+    void* const block = zeb_serv_malloc(450 * mebibyte, 64);
+    ASSERT_NE(block, nullptr);
+    zeb_serv_free(block);
+    EXPECT_NE(core::buffer_pool(core::work_buffer::bytes).take(), nullptr);
+  });
 }
 
 #endif

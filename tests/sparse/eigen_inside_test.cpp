@@ -7,6 +7,8 @@
 #include "sparse/eigen/krylov_schur.hpp"
 #include "sparse/eigen/projected.hpp"
 #include "tests/sparse/eigen_problems.hpp"
+#include "tests/support/address_space.hpp"
+#include "tests/support/fresh_process.hpp"
 #include "zeb_core/feast.hpp"
 
 namespace zeb::test {
@@ -185,6 +187,32 @@ TEST(general_projection, puts_the_best_values_first_and_refuses_complex_ones) {
     EXPECT_EQ(solve(rotation, 2, 1), imaginary < 0.001 ? ZEB_SPARSE_OK : ZEB_SPARSE_FAILED);
   }
 }
+
+#ifdef ZEB_CAN_LIMIT_ADDRESS_SPACE
+
+/// Counted in 32 bits, each of these blocks would be tiny, granted and overrun.
+TEST(blocks, of_more_elements_than_an_int_counts_are_asked_for_in_full) {
+  in_fresh_process([] {
+    const thread_override serial(1);
+    constexpr int n = 1 << 20, columns = 1 << 12;
+    const stored_matrix<float> a(sparse<float>{n, n, {{0, 0, 1}}});
+    eigen::linear_operator<float> op({a, general});
+    const int parameters[ZEB_SPARSE_EV_WORDS] = {0, 5, 0, columns, 1};
+    // Either iteration adds its share to the count, which makes that many columns.
+    const eigen::search_interval range{.search = {0.5, 2}, .spectrum = {0, 2}, .count = 3277};
+    const std::function<void()> steps[] = {
+        [&] { eigen::krylov_schur(op, spectrum_end::largest, 1, parameters); },
+        [&] {
+          eigen::moment_estimate<float>(op, columns, {2, 2}).up_to(2);
+        },
+        [&] { contour_pairs(op, range, parameters); },
+        [&] { filtered_pairs(op, range, 2731, parameters); }};
+    leave_address_space_for(1000 * mebibyte);
+    for (const auto& step : steps) EXPECT_EQ(eigen::status_of(step), ZEB_SPARSE_NO_MEMORY);
+  });
+}
+
+#endif
 
 }  // namespace
 }  // namespace zeb::test

@@ -77,6 +77,27 @@ TYPED_TEST(eigensolver, values_follow_the_scale_of_the_matrix) {
   }
 }
 
+TEST(krylov_schur, takes_the_values_of_a_tiny_matrix_for_no_zeros) {
+  const sparse<double> model = laplacian<double>(19, 13, 1e-20);
+  eigen_run<double> run(krylov_schur, "L", 6, model.rows);
+  ASSERT_EQ(run.svd(stored_matrix(model), "R"), ZEB_SPARSE_OK);
+  run.expect_end_of(gram_of(model, "R"));
+}
+
+TEST(contour, finds_the_largest_singular_value_of_a_few_long_rows) {
+  for (const int rows : {2, 3, 4}) {
+    const sparse<double> wide = scaled<double>(random_rows(rows, 60, 5));
+    for (const std::string side : {"L", "R"}) {
+      SCOPED_TRACE(describe(rows, "rows, side", side));
+      const dense_pencil exact = gram_of(wide, side);
+      eigen_run<double> run(contour, "L", 2, exact.a.rows());
+      ASSERT_EQ(run.svd(stored_matrix(wide), side), ZEB_SPARSE_OK);
+      ASSERT_GE(run.k, 1);
+      EXPECT_NEAR(run.e[run.k - 1], exact.spectrum.back(), run.allowed_error(exact));
+    }
+  }
+}
+
 /// Such a spectrum makes every Krylov residual small, long before its ends are known.
 TEST(contour, finds_the_ends_of_a_narrow_spectrum_far_from_zero) {
   const auto near = [](double neighbour, double factor) {

@@ -68,9 +68,10 @@ ZEB_DECLARE_REAL(ZEB_SPARSE_EV, zeb_sparse_, _ev_i4)
 /// descriptor, which must be as for the contour method. UNSUPPORTED if B cannot be factorized. Only
 /// the contour method gives B-orthonormal vectors.
 ///
-/// Krylov-Schur gives FAILED when a Ritz value turns complex, which a B whose diagonal spans a few
-/// decades can bring about. Scale both matrices alike so that B's diagonal is 1, or take the
-/// contour method.
+/// Krylov-Schur gives FAILED when a Ritz value turns complex, which is the likelier the more B's
+/// diagonal varies and the more values are wanted. Its true residuals are not divided by the size
+/// of B: with a huge B they never pass, and with a tiny one CHECK_ALWAYS stops too soon. Scale both
+/// matrices alike so that B's diagonal is 1, or take the contour method.
 #define ZEB_SPARSE_GV(name, T, R)                                                             \
   int name(const char* which, int* parameters, sparse_matrix_handle* a,                       \
            sparse_matrix_descr descr_a, sparse_matrix_handle* b, sparse_matrix_descr descr_b, \
@@ -79,7 +80,8 @@ ZEB_DECLARE_REAL(ZEB_SPARSE_GV, zeb_sparse_, _gv_i4)
 
 /// zeb_sparse_?_svd_i4: singular values, with the left vectors in `xl` if `which_vectors` is "L",
 /// or the right ones in `xr` if it is "R"; the other array is not touched. They are found as the
-/// eigenpairs of A A^T or A^T A, whose residuals `res` holds.
+/// eigenpairs of A A^T or A^T A, whose residuals `res` holds, so their squares must lie well within
+/// the range of the precision.
 ///
 /// The smallest values are always those of the shorter side. The longer side's vectors follow from
 /// them, and then a value that cannot be told from 0 gives FAILED. So does a square that rounding
