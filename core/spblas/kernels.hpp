@@ -93,18 +93,17 @@ void in_tiles(share runs, const product<T>& operands, Body body) {
   });
 }
 
-/// Finishes one unknown after the other from those that its row names.
-template <class T, class Access, class Panel>
+/// Finishes one unknown after the other from those that its row names. A diagonal matrix counts as
+/// an upper one.
+template <class T, bool lower, class Access, class Panel>
 [[gnu::flatten]] void substitute_by_rows(matrix_form form, Access a, share rows, Panel c) {
   for (int step = 0; step < rows.count; ++step) {
-    const int i = form.lower() ? rows.first + step : rows.end() - 1 - step;
+    const int i = lower ? rows.first + step : rows.end() - 1 - step;
     auto rest = c[i];
     T pivot{0};
-    // The columns of the finished unknowns, so that one comparison tells most entries.
-    const unsigned first_known = form.lower() ? 0 : i + 1;
-    const unsigned known = form.lower() ? i : form.takes(1) ? INT_MAX - i : 0;
+    const int last_unknown = form.takes(1) ? i : INT_MAX;
     a.walk(i, [&](int j, T stored) {
-      if (j - first_known < known) [[likely]] {
+      if (lower ? j < i : j > last_unknown) [[likely]] {
         rest -= form.value(stored) * c[j];
       } else if (j == i) {
         pivot += stored;
@@ -181,8 +180,10 @@ void solve(matrix_form form, const Access& a, share rows, dense<T> c, share colu
   const auto substitute = [&](auto unknowns) {
     if (form.where == placement::transposed) {
       detail::substitute_by_columns<T>(form, a, rows, unknowns);
+    } else if (form.lower()) {
+      detail::substitute_by_rows<T, true>(form, a, rows, unknowns);
     } else {
-      detail::substitute_by_rows<T>(form, a, rows, unknowns);
+      detail::substitute_by_rows<T, false>(form, a, rows, unknowns);
     }
   };
   in_panels(columns, substitute, c);

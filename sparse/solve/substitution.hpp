@@ -21,7 +21,8 @@ void trsv_seq(T alpha, const sparse_storage_record& a, const T* x, T* y) {
     return values[e] * y[std::ptrdiff_t{pattern.indices[e]} - pattern.base];
   };
   const auto finish = [=](int i, T sum) {
-    const T rest = (alpha == T{1} ? x[i] : alpha * x[i]) - sum;
+    // A complex 1 would turn an infinity into a NaN.
+    const T rest = (is_complex<T> && alpha == T{1} ? x[i] : alpha * x[i]) - sum;
     y[i] = unit ? rest : rest * inverse[i];
   };
   if constexpr (way == direction::forward) {
