@@ -177,6 +177,16 @@ TYPED_TEST(eigensolver, krylov_schur_goes_on_after_a_breakdown) {
   }
 }
 
+/// Its Ritz values are so small that complex ones pass, and a restart meets such a pair.
+TEST(krylov_schur, a_restart_keeps_a_complex_pair_together) {
+  const sparse<double> a = laplacian<double>(13, 9, 1e-6),
+                       b = diagonal<double>(a.rows, [](int i) { return std::pow(10, i % 4); });
+  eigen_run<double> run(krylov_schur, "S", 10, a.rows);
+  run.parameters[ZEB_SPARSE_EV_ITERATIONS] = 1000;
+  ASSERT_EQ(run.gv(stored_matrix(a), stored_matrix(b)), ZEB_SPARSE_OK);
+  run.expect_end_of(dense_pencil(a, b), false);
+}
+
 TEST(krylov_schur, a_basis_of_the_whole_space_is_final) {
   for (const int n : {1, 2, 20}) {
     // The Laplacian of a path, whose zero eigenvalue has no relative residual.
