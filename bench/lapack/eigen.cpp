@@ -101,7 +101,7 @@ const family band("lapack/sbrdbn", [] {
 });
 
 const family dense("lapack/sytrd", [] {
-  for (const int n : {500, 1000, 1800, 3000, 4000}) measure_hetrd<double>("dsytrd", 'L', n);
+  for (const int n : {500, 1800, 3000, 4000}) measure_hetrd<double>("dsytrd", 'L', n);
   for (const int n : {500, 1500}) measure_hetrd<zeb_complex_double>("zhetrd", 'U', n);
 });
 

@@ -2,6 +2,7 @@
 /// updates are bound by memory, so each thread should meet the same columns in both.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 
 #include "zeb_core/split.hpp"
@@ -15,7 +16,8 @@ inline thread_local int part_in_cache = 0;
 /// Part 0 is the largest: its thread starts at once, and is slow to wake if it has to wait.
 inline share columns_of_part(int part, int parts, int order, bool upper) {
   // Both measured; together they save a tenth of the whole reduction against equal areas.
-  constexpr double head_start = 0.3, column_overhead = 200;
+  constexpr double column_overhead = 200;
+  const double head_start = std::min(0.35, 7e5 / (1.0 * order * order + 1));
   const auto first_column = [&](int of_part) {
     if (of_part == 0 || of_part == parts) return of_part == 0 ? 0 : order;
     const double before = (of_part + head_start) / (parts + head_start);

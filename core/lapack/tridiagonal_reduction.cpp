@@ -74,20 +74,19 @@ void subtract_product(const unreduced_block<T>& block, share columns, int k, con
        y + columns.first, n, T{1}, at(a, lda, beside.first, columns.first), lda);
 }
 
-/// A := A - V W' - W V', for V within the matrix of the block.
+/// A := A - V W' - W V', for V within the matrix of the block. Threads need room for 3 nb columns
+/// in `factors`.
 template <class T>
-void update(const unreduced_block<T>& block, int nb, const T* v, const T* w, int ldw) {
+void update(const unreduced_block<T>& block, int nb, const T* v, const T* w, int ldw, T* factors) {
   const int n = block.n;
   // A serial panel would lose more, fetching the block back from the caches of other threads, than
   // they save on the update.
-  const bool is_shared = zeb_serv_get_max_threads() > 1 && has_parallel_panel(block);
-  const auto factors = is_shared ? scratch<T>(elements(n, 3 * nb)) : scratch<T>();
-  if (!factors)
+  if (!factors || !has_parallel_panel(block))
     return her2k(block.uplo, 'N', n, nb, T{-1}, v, block.lda, w, ldw, real_t<T>{1}, block.a,
                  block.lda);
 
   // As the one product (V W) (W V)' it passes over the block once, in little over half the time.
-  const auto column = [&](int j) { return at(factors.data(), n, 0, j); };
+  const auto column = [&](int j) { return at(factors, n, 0, j); };
   for (int j = 0; j < nb; ++j) {
     std::copy_n(at(v, block.lda, 0, j), n, column(j));
     std::copy_n(at(w, ldw, 0, j), n, column(nb + j));
@@ -101,13 +100,14 @@ void update(const unreduced_block<T>& block, int nb, const T* v, const T* w, int
 
 /// Reduces nb columns, fewer than the block has, and returns the updated rest.
 template <class T>
-unreduced_block<T> reduce_panel(const unreduced_block<T>& block, int nb, T* w, int ldw) {
+unreduced_block<T> reduce_panel(const unreduced_block<T>& block, int nb, T* w, int ldw,
+                                T* factors) {
   const auto [uplo, n, a, lda, d, e, tau] = block;
   const bool upper = uplo == 'U';
   const share panel{upper ? n - nb : 0, nb}, rest{upper ? 0 : nb, n - nb};
 
   layer::latrd(uplo, n, nb, a, lda, e, tau, w, ldw);
-  update(block.rows(rest), nb, at(a, lda, rest.first, panel.first), w + rest.first, ldw);
+  update(block.rows(rest), nb, at(a, lda, rest.first, panel.first), w + rest.first, ldw, factors);
 
   // The update needed the leading 1 of each reflector where the off-diagonal entry belongs.
   for (int j = panel.first; j < panel.end(); ++j) {
@@ -141,7 +141,12 @@ void hetrd(char uplo, int n, T* a, int lda, real_t<T>* d, real_t<T>* e, T* tau, 
     const int nb = std::min(best_nb, lwork / n);
     if (nb >= ilaenv(2, name, options, n)) {
       const int crossover = std::max(nb, ilaenv(3, name, options, n));
-      while (block.n > crossover) block = reduce_panel(block, nb, work, n);
+      const bool has_threads = zeb_serv_get_max_threads() > 1;
+      const auto factors = has_threads ? scratch<T>(elements(n, 3 * nb)) : scratch<T>();
+      while (block.n > crossover) {
+        const int width = std::min(nb, ilaenv(1, name, options, block.n));
+        block = reduce_panel(block, width, work, n, factors.data());
+      }
     }
     openblas::hetd2(uplo, block.n, block.a, lda, block.d, block.e, block.tau, &info);
   }

@@ -124,8 +124,9 @@ constexpr tuning table[] = {
     {"LATRD", crossover, [](const question& q) {
        return q.n1 >= (q.precision == 'S' ? 1000 : 700) ? q.n1 : 0;
      }},
-    // From order 1000 to 3000, panels of 12 to 24 are alike, and a tenth or more ahead of 8.
-    {"SYTRD HETRD", block_size, always<16>},
+    // The thin products of a panel grow dearer with its width, the updates cheaper: 12 is best at
+    // order 1800, and 24 at 4000.
+    {"SYTRD HETRD", block_size, [](const question& q) { return q.n1 < 2000 ? 12 : 24; }},
 
     // Every other routine: unblocked, and no crossover.
     {"", block_size, always<1>},

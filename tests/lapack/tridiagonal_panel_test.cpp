@@ -178,7 +178,7 @@ TEST(hetrd_memory, may_be_refused) {
     auto a = original;
     EXPECT_TRUE(close(reduce_dense(layer::hetrd, 'L', a).eigenvalues(), expected, 50));
   });
-  EXPECT_EQ(requests, 4) << "one for each panel and one for each update";
+  EXPECT_EQ(requests, 4) << "one for each panel and one for the updates";
 }
 
 TEST(hetrd_arguments, any_workspace_gives_the_reflectors_of_lapack) {
