@@ -12,12 +12,13 @@
 /// n log n; those with small prime factors are fastest. Large transforms run in parallel, except a
 /// real one in one dimension and a complex one whose length has no two large factors.
 ///
-/// The data lie contiguously, dimension 0 running fastest, one transform to a call. A real
-/// transform of length n along dimension 0 has n / 2 + 1 complex results there; the others follow
-/// by symmetry. In place, each row of reals is padded to hold them: 2 (n / 2 + 1) reals. A
-/// transform out of place never changes its input, which must not overlap the output.
+/// The data lie contiguously, dimension 0 running fastest: a C array x[m][n] has the lengths
+/// {n, m}. A real transform of length n along dimension 0 has n / 2 + 1 complex results there; the
+/// others follow by symmetry. In place, each row of reals is padded to hold them: 2 (n / 2 + 1)
+/// reals. A transform out of place never changes its input, which must not overlap the output.
 ///
-/// Any number of threads may compute with one committed descriptor at once.
+/// A call makes one transform. For a batch, call in a loop, which may be a parallel one: any number
+/// of threads may compute with one committed descriptor at once.
 #pragma once
 
 #include "zeb/dft/nodes.h"
@@ -61,7 +62,8 @@ ZEB_DECLARE(int zeb_dft_set_real_form(zeb_dft_descriptor handle, int form))
 /// committed again, or freed.
 ZEB_DECLARE(int zeb_dft_commit_descriptor(zeb_dft_descriptor handle))
 
-/// After ZEB_DFT_NO_MEMORY the output is undefined.
+/// The `_out` pair is for ZEB_DFT_OUT_OF_PLACE, the other for ZEB_DFT_IN_PLACE. After
+/// ZEB_DFT_NO_MEMORY the output is undefined.
 ZEB_DECLARE(int zeb_dft_compute_forward(zeb_dft_descriptor handle, void* data))
 ZEB_DECLARE(int zeb_dft_compute_backward(zeb_dft_descriptor handle, void* data))
 ZEB_DECLARE(int zeb_dft_compute_forward_out(zeb_dft_descriptor handle, const void* input,

@@ -4,10 +4,12 @@
 ///   int parameters[64], one = 1, type = ZEB_KIV_REAL_UNSYMMETRIC, quiet = 0, error;
 ///   int phase = ZEB_KIV_ANALYSE_TO_SOLVE;
 ///   zeb_kiv_vortane_recommended(type, 0, parameters);
+///   parameters[ZEB_KIV_ZERO_BASED] = 1;
 ///   zeb_kiv_vortane(handle, &one, &one, &type, &phase, &n, values, row_starts, columns, NULL,
 ///                   &nrhs, parameters, &quiet, b, x, &error);
 ///
-/// and at the end the same call with the phase ZEB_KIV_RELEASE.
+/// The same call with another phase goes on from there: ZEB_KIV_SOLVE for another b,
+/// ZEB_KIV_FACTORIZE_AND_SOLVE for new values in the same pattern, and ZEB_KIV_RELEASE at the end.
 #pragma once
 
 #include "zeb/types.h"
@@ -18,7 +20,8 @@ typedef int64_t zeb_kiv_offset;
 /// The number of pointers in a handle, and of entries in the parameter array.
 enum { ZEB_KIV_HANDLE_LENGTH = 64, ZEB_KIV_PARAMETER_COUNT = 64 };
 
-/// The matrix types. The unsymmetric ones store all entries, the others the upper triangle.
+/// The matrix types. The unsymmetric ones store all entries, the others only the upper triangle: an
+/// entry below the diagonal is ZEB_KIV_BAD_INPUT.
 enum {
   ZEB_KIV_REAL_POSITIVE_DEFINITE = 2,
   ZEB_KIV_REAL_INDEFINITE = -2,
@@ -48,7 +51,8 @@ enum {
 };
 
 /// The entries of the parameter array, counted from 0, and who reads them: the analysis (A), a
-/// factorization (F) or a solve (S). All zeros is a valid setting; other entries have no meaning.
+/// factorization (F) or a solve (S). Other entries have no meaning. All zeros is a valid setting,
+/// but zeros on the diagonal need the matching that zeb_kiv_vortane_recommended turns on.
 enum {
   /// S. Not 0: the solution replaces b, and x is work space.
   ZEB_KIV_OVERWRITE_RHS = 5,
@@ -65,16 +69,19 @@ enum {
   /// A. Above 0: large entries are moved to the diagonal, and the matrix is scaled. No effect on
   /// positive definite types or with blocks.
   ZEB_KIV_MATCHING = 12,
-  /// Out. The pivots that were replaced.
+  /// Out. The number of pivots that were replaced. Above 0 the factor is that of another matrix,
+  /// which only a whole solve makes up for or reports: the inertia, a Schur complement, the
+  /// diagonal of the inverse, single steps and partial solves may then be far off with error 0.
   ZEB_KIV_PERTURBED = 13,
   /// F. Types -2, -4 and 6: 0 or 2 pivots on the diagonal, else by Bunch and Kaufman's rule.
   ZEB_KIV_PIVOTING = 20,
-  /// Out. The positive and negative eigenvalues, for types 2, -2, 4 and -4.
+  /// Out. The inertia: the numbers of positive and negative eigenvalues, for types 2, -2, 4 and -4.
+  /// A zero eigenvalue counts as either. A complement that is not factorized is left out.
   ZEB_KIV_POSITIVE = 21,
   ZEB_KIV_NEGATIVE = 22,
   /// F. 1: a NaN among the values is the error ZEB_KIV_NAN.
   ZEB_KIV_CHECK_VALUES = 26,
-  /// A. 1: all values are in single precision.
+  /// A. 1: the matrix, b and x are in single precision.
   ZEB_KIV_SINGLE = 27,
   /// A, S. In the analysis the permutation argument marks rows with 1. In a solve, 2: b is zero in
   /// all other rows; 3: only the marked rows of x are wanted; 1: both; 0: a whole solve.
@@ -82,13 +89,14 @@ enum {
   /// A. Not 0: row starts and columns count from 0, else from 1.
   ZEB_KIV_ZERO_BASED = 34,
   /// A. The permutation argument marks rows with 1, and a factorization leaves their Schur
-  /// complement in x: dense, row-major, in the caller's order. 1: the complement is not factorized;
-  /// 2: it is. Refused with ZEB_KIV_PARTIAL, in phases 13 and 23, and if no row is marked.
+  /// complement in x: m x m for m marked rows, with both triangles, row-major, in the caller's
+  /// order. 1: the complement is not factorized, so there is no phase 33; 2: it is. Refused with
+  /// ZEB_KIV_PARTIAL, in phases 13 and 23, and if no row is marked.
   ZEB_KIV_SCHUR = 35,
   /// A. b above 1: the arrays are BSR with blocks of b rows, and n counts block rows. Blocks are
   /// column-major if one-based, else row-major; symmetric types read the upper triangle of a
   /// diagonal block. -p: the arrays are CSR, and neighbouring rows that are p percent alike are
-  /// worked on as one block.
+  /// worked on as one block. Neither is matched, so both need a sound diagonal.
   ZEB_KIV_BLOCKS = 36,
   /// F. 1: only some rows have new values since this matrix number was last factorized, and only
   /// the part of the factor that they reach is computed again. The permutation argument holds
@@ -158,6 +166,10 @@ enum {
 
 /// The errors. One above 0 says that a matrix of type 2 or 4 is not positive definite at this
 /// column, counted from 1 (BSR: block column; variable blocks: the first column of the block).
+///
+/// A singular matrix has no error of its own. As a rule it gives one above 0, SINGULAR_PATTERN, or
+/// a perturbed pivot and then INACCURATE; one that rounding has made regular gives a huge x. With
+/// marked rows, for a complement or a partial solve, the matrix without them must be regular too.
 enum {
   ZEB_KIV_SUCCESS = 0,
   ZEB_KIV_STOPPED = -1,  ///< zeb_serv_progress asked for it.
@@ -174,21 +186,33 @@ enum {
 
 /// Runs one phase on a square matrix of order n in CSR, and stores 0 or an error.
 ///
+///   most_factors, matrix_number  1 and 1, unless several matrices share the pattern
+///   type, n                      the same in every phase after the analysis
+///   values, b, x                 real or complex as the type says; double unless ZEB_KIV_SINGLE
+///   row_starts, columns          n + 1 starts, and a column for each value. Both count from 1
+///                                unless ZEB_KIV_ZERO_BASED is set
+///   permutation                  never an ordering: n marks for ZEB_KIV_SCHUR and ZEB_KIV_PARTIAL,
+///                                the list of ZEB_KIV_CHANGED_ROWS, and otherwise null
+///   b, x                         two distinct arrays of `nrhs` columns of n, one after another
+///   message_level                0 prints nothing. With 1, some routes print their progress
+///
 /// The handle holds null pointers at first and serves one call at a time. It keeps the pattern,
 /// matching and scaling of the last analysis, and a factor for each matrix number from 1 to
 /// `most_factors`. After any error it can be used again or released.
 ///
 /// Rows need not be sorted; entries that share a place are added, and a missing diagonal entry is
-/// zero. Later phases trust the pattern to be that of the analysis. The analysis reads the values
-/// unless they are null, and needs them for a matching; a factorization and a whole solve always
-/// need them. The matrix is never written, and an argument that a phase does not need is never
-/// touched. b and x are distinct arrays of `nrhs` columns, one after another.
+/// zero. Later phases trust the pattern to be that of the analysis, and a solve without CGS the
+/// values to be those that were factorized. The analysis reads the values unless they are null, and
+/// needs them for a matching: analyse again when their sizes have changed much. A factorization and
+/// a whole solve always need them. The matrix is never written, and an argument that a phase does
+/// not need is never touched.
 ///
 /// Pivots cannot leave their supernode, so a factor may be inexact. After a whole solve with
 /// ZEB_KIV_MOST_STEPS above 0, or with a perturbed pivot, the backward error
 /// |b - A x| / (|A| |x| + |b|) of each column is measured in the maximum norm, and x is refined if
-/// that is allowed. If it stays bad, or CGS does not converge, the error is ZEB_KIV_INACCURATE.
-/// CGS is measured only after a perturbed pivot, against its digits; no other solve is checked.
+/// that is allowed. The error is ZEB_KIV_INACCURATE if it stays above 1000 times epsilon, if after
+/// a perturbed pivot the residual stays above |b| / 1000, or if CGS does not converge. CGS is
+/// measured only after a perturbed pivot, against its digits; no other solve is checked.
 ///
 /// The ordering is the same on every run, unless the loader finds METIS before this library's core;
 /// it is then right, but not repeatable.
@@ -198,9 +222,9 @@ ZEB_DECLARE(void zeb_kiv_vortane(void** handle, const int* most_factors, const i
                                  const int* permutation, const int* nrhs, int* parameters,
                                  const int* message_level, void* b, void* x, int* error))
 
-/// Clears the parameters and sets the precision; for every type that is not positive definite also
-/// matching, Bunch-Kaufman pivots and up to 10 refinement steps. Returns 0 or an error, like the
-/// functions below.
+/// Clears the parameters, so it comes before settings of your own, and sets the precision; for
+/// every type that is not positive definite also matching, Bunch-Kaufman pivots and up to 10
+/// refinement steps. Returns 0 or an error, like the next three functions.
 ZEB_DECLARE(int zeb_kiv_vortane_recommended(int type, int single, int* parameters))
 
 typedef struct zeb_kiv_report {
@@ -227,9 +251,15 @@ ZEB_DECLARE(int zeb_kiv_vortane_diagonals(void* const* handle, void* of_matrix, 
                                           void* of_inverse))
 
 /// Copies the complement of ZEB_KIV_SCHUR_AS_CSR out of the last factorization: counted from 0, and
-/// for symmetric types the lower triangle. Null skips an array.
+/// for symmetric types the lower triangle. The report has its number of entries. Null skips an
+/// array.
 ZEB_DECLARE(int zeb_kiv_vortane_schur(void* const* handle, int* row_starts, int* columns,
                                       void* values))
+
+/// To watch a factorization, define this function in your program. It is told the percentage done,
+/// by most routes only 0 and 100, and returns 0 to go on; anything else is ZEB_KIV_STOPPED.
+ZEB_DECLARE(int zeb_serv_progress(const int* thread, const int* percent, const char* stage,
+                                  int stage_length))
 
 /// A record of the core's that it hands to the layer's drivers, which the headers in
 /// zeb/direct_solver/ declare. A user of the solver needs neither.

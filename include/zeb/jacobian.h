@@ -3,6 +3,7 @@
 
 #include "zeb/types.h"
 
+/// What the functions return. Success is not 0.
 enum {
   ZEB_TRS_SUCCESS = 1501,
   /// A null address, `data` included; n or m below 1; a delta of 0 or less.
@@ -10,9 +11,12 @@ enum {
   ZEB_TRS_NO_MEMORY = 1503
 };
 
-/// zeb_trs_?jacobi: jac(i, j) := d f(i) / d x(j), an m x n matrix, from 2 n calls of
-/// func(m, n, x, f), which writes the m values f for the n arguments x. Argument j is moved by
-/// delta x(j) to both sides, or by delta if it is smaller than delta, and is then restored.
+/// zeb_trs_?jacobi: jac(i, j) := d f(i) / d x(j), an m x n matrix by columns, from 2 n calls of
+/// func(m, n, x, f), which writes the m values f for the n arguments x. Mind that func takes m
+/// first, and jacobi n.
+///
+/// Argument j is moved by delta x(j) to both sides, or by delta if |x(j)| is below delta, and is
+/// then restored. The cube root of epsilon is a good delta: 6e-6 in double precision.
 #define ZEB_JACOBI(name, T, R)                                                                     \
   int name(void (*func)(const int* m, const int* n, const T* x, T* f), const int* n, const int* m, \
            T* jac, T* x, const T* delta)

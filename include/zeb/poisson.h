@@ -36,8 +36,9 @@ enum {
 };
 
 /// On the sphere x is the longitude and y the colatitude, in radians. The whole sphere has both
-/// pairs periodic and y from 0 to pi; a band is periodic in x and Dirichlet in y; a patch Dirichlet
-/// in both.
+/// pairs periodic, x from 0 to 2 pi and y from 0 to pi, as exact as a float at least; a band is
+/// periodic in x and Dirichlet in y; a patch Dirichlet in both. A Dirichlet end needs its values
+/// even at a pole.
 enum { ZEB_PDEPL_RECTANGLE = 0, ZEB_PDEPL_BOX = 1, ZEB_PDEPL_SPHERE = 2 };
 
 /// The conditions at the low and the high end of an axis: Dirichlet, Neumann, or periodic.
@@ -75,8 +76,9 @@ ZEB_DECLARE_REAL(ZEB_PDEPL_CREATE, zeb_pdepl_, _create)
 ///
 /// `faces` has an array for each end: low x, high x, low y, high y and, for a box, low z, high z.
 /// It holds the values of u at a Dirichlet end or its outward derivatives at a Neumann end, as a
-/// grid over the other axes. Null, for one face or for all, means 0. Where two Dirichlet faces
-/// meet, the later one holds.
+/// grid over the other axes in their order: a y face of a box has (i, k) at i + (nx + 1) k. At a
+/// low end, outward is against the axis. Null, for one face or for all, means 0. Where two
+/// Dirichlet faces meet, the later one holds.
 ///
 /// With q = 0 and no Dirichlet end a solution exists only if the data balance. Then the constant
 /// `defect` is taken from f to make them, and u is the solution of mean 0. Otherwise the defect is

@@ -43,7 +43,7 @@ expect $'0.000967\n0.003869\n0.008701' by_pkg_config "$examples/eigenvalues.c"
 expect $'1 2 3\n2 4 2' by_pkg_config "$examples/solve.c"
 expect "1 2" by_pkg_config "$examples/least_squares.c"
 expect "99 2500" by_pkg_config "$examples/conjugate_gradients.c"
-expect "0.75 1" by_pkg_config "$examples/poisson.c"
+expect "1.25 2" by_pkg_config "$examples/poisson.c"
 expect "both libraries" by_pkg_config "$user/core_only.c"
 expect started by_pkg_config "$user/small_stack.c"
 

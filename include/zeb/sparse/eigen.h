@@ -5,28 +5,34 @@
 ///   zeb_sparse_ev_recommended(0, parameters);
 ///   zeb_sparse_d_ev_i4("S", parameters, a, descr, k0, &k, values, vectors, residuals);
 ///
-/// `which` is "L" for the largest values or "S" for the smallest, in upper case. k values come back
-/// in ascending order in `e`, each with its residual in `res` and its vector in a column of `x`;
-/// these arrays need room for k0. A call sets hints on A and optimizes it, which may copy its
-/// values: changed values need a new handle.
+/// `which` is "L" for the largest values or "S" for the smallest, in upper case; signs count, so -9
+/// is smaller than 1. k0 values are wanted. k come back in ascending order in `e`, each with its
+/// residual in `res` and its vector in `x`, one vector after another; these arrays need room for
+/// k0. A call sets hints on A and optimizes it, which may copy its values: changed values need a
+/// new handle.
+///
+/// The descriptor is SYMMETRIC with the stored triangle, or GENERAL if both are stored. Symmetry is
+/// not checked.
 ///
 /// There are two methods, and neither shifts and inverts, so both are slow at the small end of an
 /// ill-conditioned matrix.
 ///
 /// - Krylov-Schur returns k0 values, also when it reaches the iteration limit: the status is then
-///   still OK, so read `res`. It may miss copies of a multiple eigenvalue. A residual is an
-///   estimate or, with vectors, the largest element of A x - lambda B x; either is divided by
-///   |lambda|.
+///   still OK, so read `res`. It often misses copies of a multiple eigenvalue, as a square grid has
+///   them, and no residual shows that. A residual is an estimate or, with vectors, the largest
+///   element of A x - lambda B x; either is divided by |lambda|.
 /// - The contour method places an interval at the wanted end and finds all values in it, so k may
-///   be below k0. It suits many values, and may give FAILED for a few at a dense end. A residual is
-///   |A x - lambda B x| / |B x|, divided by the larger end of the interval. `x` may be null.
+///   be below k0. It suits many values and multiple ones. For a few that lie close together,
+///   measured by the whole spectrum, it may give FAILED and print a line to standard output. A
+///   residual is |A x - lambda B x| / |B x|, divided by the larger end of the interval. `x` may be
+///   null.
 #pragma once
 
 #include "zeb/sparse/codes.h"
 
 /// The words of the parameter array, counted from 0. Krylov-Schur reads those marked K.
 enum sparse_ev_params {
-  /// A residual passes below 10^(1 - t). There is no default: 0 accepts residuals below 10.
+  /// With t, a residual passes below 10^(1 - t). There is no default: 0 accepts residuals below 10.
   ZEB_SPARSE_EV_TOLERANCE = 1,
   /// A zeb_sparse_ev_method.
   ZEB_SPARSE_EV_METHOD = 2,
@@ -36,7 +42,7 @@ enum sparse_ev_params {
   ZEB_SPARSE_EV_ITERATIONS = 4,
   /// The terms of the polynomial that stands in for the contour with singular values; 0: 1024.
   ZEB_SPARSE_EV_FILTER_TERMS = 5,
-  /// K. 0 or 1: whether vectors are wanted.
+  /// K. 0 or 1: whether vectors are wanted. With 0 their array may be null.
   ZEB_SPARSE_EV_VECTORS = 6,
   /// K, and singular values. Not 0: residuals are not divided, which a zero eigenvalue needs.
   ZEB_SPARSE_EV_ABSOLUTE = 7,
@@ -79,9 +85,10 @@ ZEB_DECLARE_REAL(ZEB_SPARSE_EV, zeb_sparse_, _ev_i4)
 ZEB_DECLARE_REAL(ZEB_SPARSE_GV, zeb_sparse_, _gv_i4)
 
 /// zeb_sparse_?_svd_i4: singular values, with the left vectors in `xl` if `which_vectors` is "L",
-/// or the right ones in `xr` if it is "R"; the other array is not touched. They are found as the
-/// eigenpairs of A A^T or A^T A, whose residuals `res` holds, so their squares must lie well within
-/// the range of the precision.
+/// or the right ones in `xr` if it is "R"; the other array may be null. A left vector u has an
+/// element for each row, a right one v for each column, and A v = sigma u gives one from the other.
+/// They are found as the eigenpairs of A A^T or A^T A, whose residuals `res` holds, so their
+/// squares must lie well within the range of the precision.
 ///
 /// The smallest values are always those of the shorter side. The longer side's vectors follow from
 /// them, and then a value that cannot be told from 0 gives FAILED. So does a square that rounding

@@ -3,9 +3,9 @@
 ///
 ///   (L + D) x' = b - U alpha x,   then   (D + U) x = b - L x'.
 ///
-/// So alpha is 1 to go on from x, and 0 to start afresh whatever x holds. The operation must be
-/// PLAIN, and b, x and y must be different arrays. A missing or zero diagonal element gives
-/// INVALID.
+/// So alpha is 1 to go on from x, as a smoother does, and 0 to start afresh whatever x holds, as a
+/// preconditioner does. The operation must be PLAIN, and b, x and y must be different arrays. A
+/// missing or zero diagonal element gives INVALID. A GENERAL matrix stays on the calling thread.
 ///
 /// A symmetric or Hermitian matrix is one triangle with its mirror image or, with the fill FULL,
 /// the matrix as stored. Except with a mirror image it may have more columns than rows: x is then

@@ -1,6 +1,7 @@
 /// The life of a handle: create, announce its use, optimize, destroy.
 ///
-/// - A handle copies nothing when it is created: the arrays must outlive it.
+/// - A handle copies nothing when it is created: the arrays must outlive it. Only
+///   zeb_sparse_order_i4 writes to them.
 /// - Copies that it makes later are never refreshed. Changed values need a new handle.
 /// - A handle has no lock. Calls that only read it may overlap; these change it, and must not
 ///   overlap with any other call on it: the setters, optimize, order, export, convert_csr, the
@@ -42,7 +43,7 @@ ZEB_DECLARE_ALL(ZEB_SPARSE_CREATE_COO, zeb_sparse_, _create_coo_i4)
 ZEB_DECLARE(int zeb_sparse_destroy_i4(sparse_matrix_handle* a))
 
 /// Whether optimize may keep the matrix a second time, in a storage that multiplies faster. A new
-/// handle has AGGRESSIVE.
+/// handle has AGGRESSIVE. With NONE, trsv is not prepared for threads either.
 enum zeb_sparse_memory_hint { ZEB_SPARSE_MEMORY_NONE = 80, ZEB_SPARSE_MEMORY_AGGRESSIVE = 81 };
 ZEB_DECLARE(int zeb_sparse_set_memory_hint_i4(sparse_matrix_handle* a, int memory_hint))
 
@@ -52,6 +53,7 @@ enum zeb_sparse_storage_request { ZEB_SPARSE_CALLS_FOR_ESB = 199, ZEB_SPARSE_CAL
 
 /// Announce calls with this operation and descriptor: of mv, of dotmv, of trsv, and of symgs or
 /// symgs_mv. A hint does nothing until optimize, and one that is set again replaces the earlier.
+/// `expected_calls` may be a rough guess, but trsv is prepared for threads only from 4 on.
 #define ZEB_SPARSE_SET_HINT(name) \
   int name(sparse_matrix_handle* a, int operation, sparse_matrix_descr descr, int expected_calls)
 ZEB_DECLARE(ZEB_SPARSE_SET_HINT(zeb_sparse_set_mv_hint_i4))

@@ -38,7 +38,7 @@ enum zeb_sparse_stage_request {
   ZEB_SPARSE_STAGE_FINISH_PATTERN = 94  ///< The columns, after COUNT.
 };
 
-/// C := A B.
+/// C := A B, all at once if `request` is ZEB_SPARSE_STAGE_FULL. Export reads the result.
 ZEB_DECLARE(int zeb_sparse_spmm_i4(sparse_matrix_handle* a, sparse_matrix_handle* b, int request,
                                    sparse_matrix_handle** c))
 
@@ -56,8 +56,9 @@ ZEB_DECLARE(int zeb_sparse_syrk_i4(int operation, sparse_matrix_handle* a, int r
                                    sparse_matrix_handle** c))
 
 /// zeb_sparse_?_sp2md_i4: the dense C := alpha op(A) op(B) + beta C, on the calling thread. Both
-/// descriptors must be GENERAL and NON_UNIT. It also serves two CSC handles. BSR operands must be
-/// zero-based with row-major blocks, or one-based with column-major ones.
+/// descriptors must be GENERAL and, unlike elsewhere, say NON_UNIT too. It also serves two CSC
+/// handles. BSR operands must be zero-based with row-major blocks, or one-based with column-major
+/// ones.
 #define ZEB_SPARSE_SP2MD(name, T, R)                                                               \
   int name(int operation_a, sparse_matrix_descr descr_a, sparse_matrix_handle* a, int operation_b, \
            sparse_matrix_descr descr_b, sparse_matrix_handle* b, T alpha, T beta, T* c,            \

@@ -1,5 +1,9 @@
 /// Least squares by sparse QR: A P = Q R for a real, general CSR matrix with at least as many rows
-/// as columns. zeb_sparse_?_qr_i4 does everything; step by step, a program calls
+/// as columns. For one right-hand side b this does everything:
+///
+///   zeb_sparse_d_qr_i4(ZEB_SPARSE_PLAIN, a, general, ZEB_SPARSE_ROW_MAJOR, 1, x, 1, b, 1);
+///
+/// Step by step, a program calls
 ///
 ///   1. reorder, once for a pattern,
 ///   2. set_qr_hint, if columns may be zero,
@@ -10,7 +14,8 @@
 ///   solves too, so calls on one handle must not overlap.
 /// - The factorization runs on all threads, and its result does not depend on their number. One
 ///   full row of A makes R full.
-/// - A zero on R's diagonal is not reported: x then holds infinities or NaN.
+/// - Dependent columns are not reported: x is then huge and no minimum, or holds infinities or NaN.
+///   A small multiple of the identity, as further rows of A, makes the columns independent.
 /// - Refused memory is FAILED, but NO_MEMORY for the first arrays of reorder and of the solves.
 ///   After any failure the handle can be reordered again, and x is as it was.
 /// - A step that comes before the one it needs, or after that one has failed, is NULL_ARGUMENT.
