@@ -92,6 +92,7 @@ const family rotations("lapack/lasr3", [] {
     measure_rotations<double>("dlasr3", side, 520, 520, 2);
     measure_rotations<float>("slasr3", side, 1000, 1000, 32);
   }
+  measure_rotations<double>("dlasr3", 'L', 10, 130, 2);
 });
 
 const family band("lapack/sbrdbn", [] {

@@ -1,4 +1,4 @@
-/// Copies of a factor in the order in which the product of large blocks reads it: slivers of a few
+/// Copies of a factor in the order in which the tiled product reads it: slivers of a few
 /// rows, each with its columns one after the other. For AVX-512 only.
 #pragma once
 
@@ -11,6 +11,12 @@
 
 namespace zeb::core {
 
+/// The part of `depth` in which some of these rows of a factor are not zero.
+inline share nonzero_columns(const factor& x, share rows, share depth) {
+  if (!x.above.origin) return overlap(depth, {0, rows.end()});
+  return x.below.origin ? depth : overlap(depth, {rows.first, depth.end() - rows.first});
+}
+
 /// The copy of one block of a factor, which keeps the factor's row and column numbers.
 template <int height>
 struct slivers {
@@ -22,11 +28,12 @@ struct slivers {
     return data + (row / height * columns.count + (j - columns.first)) * height + row % height;
   }
 
+  /// Columns in which all rows are zero stay as they are.
   void fill(const factor& source) const {
     // Rows beyond the last are multiplied too; leftovers there could be slow subnormal numbers.
     if (rows.count % side != 0) clear({rows.end() - rows.count % side, side}, columns);
     source.is_general ? copy(source.below, rows, columns)
-                      : fill_around_diagonal(source, rows, columns);
+                      : fill_around_diagonal(source, rows, nonzero_columns(source, rows, columns));
   }
 
  private:

@@ -34,12 +34,6 @@ struct update {
   }
 };
 
-/// The part of `depth` in which some of these rows of a factor are not zero.
-share nonzero_columns(const factor& x, share rows, share depth) {
-  if (!x.above.origin) return overlap(depth, {0, rows.end()});
-  return x.below.origin ? depth : overlap(depth, {rows.first, depth.end() - rows.first});
-}
-
 /// For a tile that C, or its shape, does not fill.
 void update_part_of_tile(const update& to, share rows, share columns, const double* product,
                          int ld) {
