@@ -64,7 +64,7 @@ void count_sypr(const triple_pattern& pattern, share rows, int* marks, int* c_ro
   for (int i = rows.first; i < rows.end(); ++i) {
     std::int64_t first_cost = 0;
     const auto terms = terms_of(pattern, [&](auto) { return [&](auto...) { ++first_cost; }; });
-    const row_size size = count_row(terms, i, marks, i);
+    const row_size size = count_row(terms, i, marks, stamp_of_row(i));
     c_rows_ptr[i + 1] = size.length;
     row_cost[i + 1] = first_cost + size.multiplications;
   }

@@ -11,7 +11,7 @@ namespace {
 void count_syrk(upper_terms terms, share rows, int* marks, int* c_rows_ptr,
                 std::int64_t* row_cost) {
   for (int i = rows.first; i < rows.end(); ++i) {
-    const row_size size = count_row(terms, i, marks, i);
+    const row_size size = count_row(terms, i, marks, stamp_of_row(i));
     c_rows_ptr[i + 1] = size.length;
     row_cost[i + 1] = size.multiplications;
   }

@@ -13,6 +13,7 @@
 #pragma once
 
 #include <algorithm>
+#include <climits>
 #include <cstddef>
 #include <cstdint>
 
@@ -25,10 +26,20 @@ template <bool upper>
 struct entry_run {
   template <class Body>
   void for_each(Body body) const {
-    for (std::ptrdiff_t q = first; q < end; ++q) {
-      const std::ptrdiff_t j = indices[q];
-      if (!upper || j >= lowest) body(j, q);
-    }
+    for (std::ptrdiff_t q = first; q < end; ++q) visit(q, body);
+  }
+
+  /// For a body so short that the steps of the loop count.
+  template <class Body>
+  void for_each_unrolled(Body body) const {
+#pragma GCC unroll 4
+    for (std::ptrdiff_t q = first; q < end; ++q) visit(q, body);
+  }
+
+  template <class Body>
+  void visit(std::ptrdiff_t q, Body& body) const {
+    const std::ptrdiff_t j = indices[q];
+    if (!upper || j >= lowest) body(j, q);
   }
 
   const int* indices;
@@ -87,8 +98,8 @@ template <class Terms>
                                                        int stamp) {
   row_size size;
   terms(i, [&](std::ptrdiff_t, auto run) {
-    run.for_each([&](std::ptrdiff_t j, std::ptrdiff_t) {
-      size.length += marks[j] != stamp;
+    run.for_each_unrolled([&](std::ptrdiff_t j, std::ptrdiff_t) {
+      size.length += static_cast<unsigned>(stamp) < static_cast<unsigned>(marks[j]);
       marks[j] = stamp;
       ++size.multiplications;
     });
@@ -96,11 +107,15 @@ template <class Terms>
   return size;
 }
 
-/// `stamp` must differ from every mark so far.
+/// As an unsigned number, `stamp` must lie below every mark so far: then a comparison leaves a
+/// carry to add, which is cheaper than any other test.
 template <class Terms>
 row_size count_row(const Terms& terms, int i, int* marks, int stamp) {
   return stamp_columns(terms, i, marks - terms.base(), stamp);
 }
+
+/// A stamp for row i that is 0 or more, where the marks start as negative numbers.
+constexpr int stamp_of_row(int i) { return INT_MAX - i; }
 
 /// The pattern of a result whose rows are counted.
 struct counted_pattern {
@@ -129,9 +144,11 @@ class growing_row {
     for (; end_ < start_ + count; ++end_) marks_[col_indx_[end_] - offset_] = end_;
   }
 
+  bool has(std::ptrdiff_t j) const { return marks_[j] >= start_; }
+
   /// Appends the column if it is new.
   int position_of(std::ptrdiff_t j) {
-    if (marks_[j] >= start_) return marks_[j];
+    if (has(j)) return marks_[j];
     col_indx_[end_] = static_cast<int>(j) + offset_;
     return marks_[j] = end_++;
   }
@@ -174,8 +191,10 @@ template <class Layouts, class Size, class Terms, class T>
   terms(i, [&](std::ptrdiff_t p, auto run) {
     const auto left = held_entry(size, values.a + p * block);
     run.for_each([&](std::ptrdiff_t j, std::ptrdiff_t q) {
-      Layouts::add_product(size, left.data(), values.b + q * block,
-                           values.c + row.position_of(j) * block);
+      const bool is_new = !row.has(j);
+      T* const sum = values.c + row.position_of(j) * block;
+      if (is_new) std::fill_n(sum, block, T{0});
+      Layouts::add_product(size, left.data(), values.b + q * block, sum);
     });
   });
 }
@@ -186,10 +205,12 @@ void fill_rows(fills what, Size size, Terms terms, share rows, int* marks, count
                value_arrays<T> values) {
   const std::ptrdiff_t block = block_elements(size);
   for (int i = rows.first; i < rows.end(); ++i) {
-    const share entries = c.row(i);
-    std::fill_n(values.c + entries.first * block, entries.count * block, T{0});
     growing_row row(c, i, marks, terms.base());
-    if (what == fills::values) row.adopt_columns(entries.count);
+    if (what == fills::values) {
+      const share entries = c.row(i);
+      std::fill_n(values.c + entries.first * block, entries.count * block, T{0});
+      row.adopt_columns(entries.count);
+    }
     add_terms<Layouts>(size, terms, row, i, values);
   }
 }
