@@ -3,7 +3,8 @@
 /// Neighbours in the queue should neither wait for each other nor write side by side in memory. So
 /// the small subtrees are dealt to many lanes, each of which goes through its own in the order of
 /// the numbering, while they are in the cache, and the queue takes from the lanes in turn. The rest
-/// of the tree follows by height.
+/// of the tree follows by height. On a square grid that is a tenth faster than going by height
+/// within cache-sized groups; the number of lanes hardly matters.
 
 #include "core/direct_solver/structure/fronts.hpp"
 
