@@ -12,6 +12,7 @@
 #include <thread>
 
 #include "bench/bench.hpp"
+#include "common/region.hpp"
 
 extern "C" void openblas_set_num_threads(int threads);
 
@@ -32,6 +33,18 @@ double seconds_on_one_thread(const contest& row) {
   const thread_override count(1);
   return tbb::task_arena(1).execute(
       [&] { return seconds_of(row.serial ? row.serial : row.layer, row.reset); });
+}
+
+/// After a pause the system may wake two workers on one processor, and part them only once both
+/// stay busy; a short call then takes twice as long, run after run. Peers whose threads spin
+/// between calls get that for nothing. So the rows show the layer as a busy program meets it.
+double seconds_on_all_threads(const contest& row) {
+  using clock = std::chrono::steady_clock;
+  const auto settled = clock::now() + std::chrono::milliseconds(20);
+  run_region(zeb_serv_get_max_threads(), [=](int, int) {
+    while (clock::now() < settled) continue;
+  });
+  return seconds_of(row.layer, row.reset);
 }
 
 /// A peer's threads may spin for a while after their last call, and would disturb whoever is next.
@@ -92,7 +105,7 @@ double measure(const contest& row) {
   constexpr int rounds = 5, rounds_of_a_long_row = 3;
   for (int round = 0, last = rounds - 1; round <= last; ++round) {
     const double serial = row.has_serial ? seconds_on_one_thread(row) : 0;
-    const double all = seconds_of(row.layer, row.reset);
+    const double all = seconds_on_all_threads(row);
     const double longest = std::max(serial, all);
     if (longest > 0.2) last = std::max(round, rounds_of_a_long_row - 1);
     if (longest > 2.5) last = round;  // Such a run outlasts the spells by itself.
