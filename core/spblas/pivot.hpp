@@ -1,17 +1,16 @@
 /// The last step of a row in a substitution.
 #pragma once
 
-#include <cmath>
-#include <complex>
+#include "core/reciprocal.hpp"
 
 namespace zeb::core::spblas {
 
 /// rest / pivot. The pivot is known long before the rest, so by way of its reciprocal only a
-/// product lies between one unknown and the next. That does not do at the ends of the range.
+/// product lies between one unknown and the next.
 template <class Rest, class T>
 Rest divided_by_pivot(const Rest& rest, T pivot) {
   const T reciprocal = T{1} / pivot;
-  if (std::isnormal(std::abs(std::real(reciprocal)) + std::abs(std::imag(reciprocal)))) [[likely]] {
+  if (is_usable_reciprocal(reciprocal)) [[likely]] {
     return reciprocal * rest;
   }
   return rest / pivot;

@@ -271,5 +271,18 @@ TEST(bunch_kaufman, takes_a_packed_diagonal_with_a_huge_pair) {
   EXPECT_EQ(std::vector(x, x + 3), (std::vector<T>{1, 2, 3}));
 }
 
+// The reciprocal of the first is no float, and that of the second has lost digits.
+TEST(bunch_kaufman, divides_several_columns_by_pivots_at_the_ends_of_the_range) {
+  using T = zeb_complex_float;
+  for (const T pivot : {T{0x1p-140f, 0x1p-140f}, T{0x1.cp127f, 0x1p126f}}) {
+    const T d[] = {{0, 2}, not_a_number<T>, pivot};
+    const int pivots[] = {1, 2}, two = 2, one = 1;
+    T x[] = {{0, 6}, pivot, {-2, 0}, -pivot};
+    int info = 99;
+    zeb_kiv_sp_zsytrs_bkl_scal_vortane("left", &two, &two, d, &one, pivots, x, &two, &info);
+    EXPECT_EQ(std::vector(x, x + 4), (std::vector<T>{3, 1, {0, 1}, -1}));
+  }
+}
+
 }  // namespace
 }  // namespace zeb::test

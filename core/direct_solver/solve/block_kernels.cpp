@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "core/reciprocal.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/direct_solver/substitution.hpp"
 
@@ -121,15 +122,20 @@ void solve_with_pair(T first, T lower, T upper, T second, vectors<T> x) {
 /// Divides `count` rows of x by their pivots. The processor cannot follow many columns at once, so
 /// each one asks for its rows further down. A complex division costs as much as many products.
 template <class T>
-void divide_rows(int count, T* pivots, vectors<T> x) {
+void divide_rows(int count, const T* pivots, vectors<T> x) {
   constexpr int rows_ahead = 256 / sizeof(T);
-  for (int i = 0; is_complex<T> && i < count; ++i) pivots[i] = quotient(T{1}, pivots[i]);
+  T reciprocals[strip_width];
+  bool multiplies = is_complex<T>;
+  for (int i = 0; multiplies && i < count; ++i) {
+    reciprocals[i] = quotient(T{1}, pivots[i]);
+    multiplies = core::is_usable_reciprocal(reciprocals[i]);
+  }
   for (int k = 0; k < x.count; ++k) {
     T* const rows = x.column(k);
     fetch_line(rows + rows_ahead);
     fetch_line(rows + rows_ahead + count);
     for (int i = 0; i < count; ++i) {
-      rows[i] = is_complex<T> ? rows[i] * pivots[i] : quotient(rows[i], pivots[i]);
+      rows[i] = multiplies ? rows[i] * reciprocals[i] : quotient(rows[i], pivots[i]);
     }
   }
 }
