@@ -97,8 +97,8 @@ void long_vectors<T>::subtract_and_project(multiple<T> known, T* w, const T* bas
         subtract(known, rows, w);
         if (columns == 0) return;
         T* const own = at(block_projections_.data(), columns, 0, rows.index);
-        std::fill_n(own, columns,
-                    T{0});  // The core has its fastest loop for a product that is added.
+        // The core has its fastest loop for a product that is added.
+        std::fill_n(own, columns, T{0});
         core::gemv('T', rows.count, columns, T{1}, basis + rows.first, stride_, w + rows.first, 1,
                    T{1}, own, 1);
       },

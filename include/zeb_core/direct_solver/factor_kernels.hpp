@@ -68,7 +68,7 @@ ZEB_DECLARE(void zeb_kiv_ldindx_vortane_vyn(int length, const int* rows, int* ro
             const int* options, int first, int last, int level, int* counters, int* status)
 
 /// Moves `count` values of `size` bytes between a buffer and place `position` (from 0) of stream 0
-/// (L) or 1 (U) of a factor on disk. A failure goes to the context's `failure`.
+/// (L) or 1 (U) of a factor on disk. May go parallel. A failure goes to the context's `failure`.
 #define ZEB_KIV_OOC_TRANSFER(name)                                                       \
   void name(zeb_kiv_context* context, int stream, void* buffer, zeb_kiv_offset position, \
             zeb_kiv_offset count, int size)

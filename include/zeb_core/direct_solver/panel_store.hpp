@@ -4,7 +4,7 @@
 /// `store` is the `ooc_state` of the control record. Supernodes and positions count from 1.
 /// `starts` is the start array that goes with the selector: `index_start` (ints) for the row lists,
 /// else `value_start` or `u_value_start`. A service leaves `status` alone on success, and fails
-/// with a negative code.
+/// with a negative code. Those that read or write panels may go parallel.
 #pragma once
 
 #include "zeb_core/direct_solver/names.hpp"
