@@ -74,7 +74,7 @@ std::vector<peer> present_peers(const contest& row) {
 
 double median(std::vector<double> values) {
   std::sort(values.begin(), values.end());
-  return values[values.size() / 2];
+  return (values[(values.size() - 1) / 2] + values[values.size() / 2]) / 2;
 }
 
 std::string error_text(const std::function<double()>& error) {
@@ -129,7 +129,8 @@ double measure(const contest& row) {
     std::printf("  %s %.2f%s", peers[index].name.c_str(), median(against_peer[index]),
                 peer_errors[index].c_str());
   }
-  std::printf("%s%s\n", own_error.c_str(), remark.c_str());
+  std::printf("%s%s%s\n", own_error.c_str(), remark.c_str(),
+              layer.size() == 1 ? "  (one run)" : "");
   std::fflush(stdout);
   return median(layer);
 }
@@ -143,8 +144,9 @@ int main(int argc, char** argv) {
   openblas_set_num_threads(1);
   zeb::bench::wait_for_idle_threads();
 
-  std::printf("How many times as fast the layer is on %d threads: medians of interleaved runs\n\n",
+  std::printf("How many times as fast the layer is on %d threads: medians of interleaved runs\n",
               zeb_serv_get_max_threads());
+  std::puts("The direct solver's peers take seconds, and are timed once, ahead of their rows\n");
   std::printf("  %-50s %11s %10s  %s\n", "", "layer, ms", "vs serial", "vs peers (their error)");
   for (const auto& family : zeb::bench::families()) {
     const auto in_name = [&](const char* word) {

@@ -3,12 +3,12 @@
 #pragma once
 
 #include <malloc.h>
-#include <sys/mman.h>
 
 #include <cstdlib>
 
 #include "bench/direct_solver/problems.hpp"
 #include "bench/peers/direct_solvers.hpp"
+#include "zeb_core/huge_pages.hpp"
 
 extern "C" void openblas_set_num_threads(int threads);
 
@@ -21,13 +21,14 @@ class warm_heap {
   /// The problem is analysed. There is room for two of its factors, and two copies of b.
   template <class T>
   explicit warm_heap(const solver_problem<T>& problem) {
-    constexpr std::size_t page = 4096, huge_page = 2 << 20;
+    using core::huge_page;
+    constexpr std::size_t page = 4096;
     const auto& state = problem.solver.state();
     const std::size_t values = state.l_size() + state.u_size() + state.n * problem.b.columns();
     const std::size_t bytes = 2 * values * sizeof(T) / huge_page * huge_page;
     void* const block = std::aligned_alloc(huge_page, bytes);
     if (block == nullptr) return;
-    madvise(block, bytes, MADV_HUGEPAGE);
+    core::ask_for_huge_pages(block, bytes);
     for (std::size_t k = 0; k < bytes; k += page) static_cast<volatile char*>(block)[k] = 0;
     std::free(block);
   }

@@ -134,6 +134,8 @@ struct counting_peer {
   /// It is given so many times the layer's time, and its ratio is then a lower bound.
   double patience = INFINITY;
   long products = 0;
+
+  std::string label() const { return name + std::string(std::isinf(patience) ? "" : " at least"); }
 };
 
 void measure_with(const std::string& problem, const action& layer,
@@ -142,7 +144,7 @@ void measure_with(const std::string& problem, const action& layer,
   std::vector<peer> peers;
   double layer_seconds = 0;
   for (counting_peer& other : others) {
-    peers.push_back({other.name + std::string(std::isinf(other.patience) ? "" : " at least"), [&] {
+    peers.push_back({other.label(), [&] {
                        deadline = zeb_serv_dsecnd() + other.patience * layer_seconds;
                        other.products = other.run();
                      }});
@@ -158,7 +160,7 @@ void measure_with(const std::string& problem, const action& layer,
            .remark = remark});
   std::string counts = formatted("    products with a vector: %ld", products);
   for (const counting_peer& other : others)
-    counts += formatted(", %s %ld", other.name, other.products);
+    counts += formatted(", %s %ld", other.label().c_str(), other.products);
   std::puts(counts.c_str());
 }
 
