@@ -6,6 +6,7 @@
 
 #include "zeb_core/array.hpp"
 #include "zeb_core/direct_solver/index_lists.hpp"
+#include "zeb_core/split.hpp"
 
 namespace zeb::direct_solver {
 
@@ -16,9 +17,7 @@ template <class Joins>
 int label_blocks(int rows, int chunks, int* label, Joins joins) {
   if (rows < 1) return 1;
   chunks = std::clamp(chunks, 1, rows);
-  const auto first_of = [=](int chunk) {
-    return static_cast<int>(std::int64_t{chunk} * rows / chunks);
-  };
+  const auto first_of = [=](int chunk) { return even_share(chunk, chunks, rows).first; };
   for (int chunk = 0; chunk < chunks; ++chunk) {
     label[first_of(chunk)] = 0;
     for (int row = first_of(chunk) + 1; row < first_of(chunk + 1); ++row) {

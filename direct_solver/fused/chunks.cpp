@@ -55,11 +55,6 @@ class chunk_solver {
   bool conjugates_;
 };
 
-share chunk_of(int index, int chunks, int nrhs) {
-  const auto start_of = [&](int chunk) { return static_cast<int>(offset{chunk} * nrhs / chunks); };
-  return {start_of(index), start_of(index + 1) - start_of(index)};
-}
-
 /// A system that has no kernels is only gathered and scattered.
 template <class T>
 void solve_each_chunk(const fused_arguments<T>& call, int chunks, T* scratch, bool is_twin) {
@@ -74,7 +69,7 @@ void solve_each_chunk(const fused_arguments<T>& call, int chunks, T* scratch, bo
   }
 
   for (int index = 0; index < chunks; ++index) {
-    const share columns = chunk_of(index, chunks, state.nrhs);
+    const share columns = even_share(index, chunks, state.nrhs);
     const vectors<T> x = vectors<T>{call.x, state.nrhs, n}.columns(columns);
     for (int j = 0; j < x.count; ++j) {
       transfer.gather({0, n}, at(call.b, n, 0, columns.first + j), x.column(j));

@@ -47,6 +47,12 @@ constexpr share balanced_share(int index, int shares, int total) {
   return {index * size + std::min(index, longer), size + (index < longer)};
 }
 
+/// Shares that differ by at most one item, the longer ones spread among the shorter.
+constexpr share even_share(int index, int shares, int total) {
+  const auto bound = [=](std::int64_t i) { return static_cast<int>(i * total / shares); };
+  return {bound(index), bound(index + 1) - bound(index)};
+}
+
 /// The entries of some rows of a sparse matrix, counting the gaps between them.
 inline std::int64_t entries_in(const int* starts, const int* ends, share rows) {
   return rows.empty() ? 0 : std::int64_t{ends[rows.end() - 1]} - starts[rows.first];

@@ -8,7 +8,6 @@
 #include <algorithm>
 
 #include "common/region.hpp"
-#include "sparse/parts.hpp"
 #include "zeb/serv.h"
 #include "zeb_core/scratch.hpp"
 #include "zeb_core/sparse/multiply_kernels.hpp"

@@ -1,7 +1,7 @@
 /// The conversion of a CSR record into blocks of rows, each stored by its own diagonals.
 #pragma once
 
-#include "sparse/parts.hpp"
+#include "sparse/part_slices.hpp"
 #include "zeb_core/sparse/records.hpp"
 
 namespace zeb::sparse {

@@ -7,7 +7,7 @@
 #include <span>
 #include <utility>
 
-#include "sparse/parts.hpp"
+#include "sparse/part_slices.hpp"
 #include "zeb_core/sparse/products/operands.hpp"
 
 namespace zeb::sparse::products {

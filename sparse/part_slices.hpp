@@ -1,20 +1,13 @@
-/// A pass over rows in a fixed number of parts: the rows of each part, and its work memory.
+/// The work memory of a pass over rows in a fixed number of parts.
 #pragma once
 
 #include <algorithm>
 #include <cstddef>
-#include <cstdint>
 
 #include "zeb_core/sparse/ownership.hpp"
 #include "zeb_core/split.hpp"
 
 namespace zeb::sparse {
-
-/// Shares that differ by at most one row, the longer ones spread among the shorter.
-constexpr share even_share(int part, int parts, int rows) {
-  const auto bound = [=](std::int64_t t) { return static_cast<int>(t * rows / parts); };
-  return {bound(part), bound(part + 1) - bound(part)};
-}
 
 /// One work array, of which each part has a slice.
 template <class T>
