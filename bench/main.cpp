@@ -146,6 +146,7 @@ int main(int argc, char** argv) {
 
   std::printf("How many times as fast the layer is on %d threads: medians of interleaved runs\n",
               zeb_serv_get_max_threads());
+  std::puts("The layer's threads are kept busy for 20 ms before it is timed");
   std::puts("The direct solver's peers take seconds, and are timed once, ahead of their rows\n");
   std::printf("  %-50s %11s %10s  %s\n", "", "layer, ms", "vs serial", "vs peers (their error)");
   for (const auto& family : zeb::bench::families()) {
