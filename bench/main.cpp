@@ -1,14 +1,20 @@
 /// bench [WORD ...] measures the families whose names contain one of the words, or all of them.
+/// bench --family NAME measures one, in this process and without the heading.
 
 #include <malloc.h>
 #include <oneapi/tbb/task_arena.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
 #include <cstdarg>
 #include <cstdio>
+#include <cstdlib>
 #include <ctime>
 #include <map>
+#include <string_view>
 #include <thread>
 
 #include "bench/bench.hpp"
@@ -81,6 +87,35 @@ std::string error_text(const std::function<double()>& error) {
   return error ? formatted(" (%.0e)", error()) : "";
 }
 
+void measure_here(const std::string& name) {
+  // The peers keep freed memory, as our heap does: page faults would cost them several times over.
+  mallopt(M_MMAP_MAX, 0);
+  mallopt(M_TRIM_THRESHOLD, -1);
+  openblas_set_num_threads(1);
+  wait_for_idle_threads();
+  families().at(name)();
+}
+
+/// In a process that had run other families, peers that allocate took several times as long.
+bool measure_in_own_process(std::string name) {
+  std::puts(name.c_str());
+  std::fflush(stdout);
+  char program[] = "bench", option[] = "--family";
+  char* const arguments[] = {program, option, name.data(), nullptr};
+  pid_t child;
+  int status;
+  return posix_spawn(&child, "/proc/self/exe", nullptr, nullptr, arguments, environ) == 0 &&
+         waitpid(child, &status, 0) == child && status == 0;
+}
+
+void print_heading() {
+  std::printf("How many times as fast the layer is on %d threads: medians of interleaved runs\n",
+              zeb_serv_get_max_threads());
+  std::puts("The layer's threads are kept busy for 20 ms before it is timed");
+  std::puts("The direct solver's peers take seconds, and are timed once, ahead of their rows\n");
+  std::printf("  %-50s %11s %10s  %s\n", "", "layer, ms", "vs serial", "vs peers (their error)");
+}
+
 }  // namespace
 
 family::family(const char* name, void (*rows)()) { families().emplace(name, rows); }
@@ -138,23 +173,22 @@ double measure(const contest& row) {
 }  // namespace zeb::bench
 
 int main(int argc, char** argv) {
-  // The peers keep freed memory, as our heap does: page faults would cost them several times over.
-  mallopt(M_MMAP_MAX, 0);
-  mallopt(M_TRIM_THRESHOLD, -1);
-  openblas_set_num_threads(1);
-  zeb::bench::wait_for_idle_threads();
+  using namespace zeb::bench;
+  if (argc == 3 && std::string_view(argv[1]) == "--family") {
+    measure_here(argv[2]);
+    return EXIT_SUCCESS;
+  }
 
-  std::printf("How many times as fast the layer is on %d threads: medians of interleaved runs\n",
-              zeb_serv_get_max_threads());
-  std::puts("The layer's threads are kept busy for 20 ms before it is timed");
-  std::puts("The direct solver's peers take seconds, and are timed once, ahead of their rows\n");
-  std::printf("  %-50s %11s %10s  %s\n", "", "layer, ms", "vs serial", "vs peers (their error)");
-  for (const auto& family : zeb::bench::families()) {
+  print_heading();
+  int outcome = EXIT_SUCCESS;
+  for (const auto& family : families()) {
     const auto in_name = [&](const char* word) {
       return family.first.find(word) != std::string::npos;
     };
     if (argc > 1 && std::none_of(argv + 1, argv + argc, in_name)) continue;
-    std::printf("%s\n", family.first.c_str());
-    family.second();
+    if (measure_in_own_process(family.first)) continue;
+    std::puts("  did not run to its end");
+    outcome = EXIT_FAILURE;
   }
+  return outcome;
 }
