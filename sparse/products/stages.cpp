@@ -1,6 +1,5 @@
 #include "sparse/products/stages.hpp"
 
-#include <new>
 #include <numeric>
 
 namespace zeb::sparse::products {
@@ -39,22 +38,6 @@ row_split row_costs::split(int parts) && {
   std::partial_sum(costs_.begin(), costs_.end(), costs_.begin());
   if (rows == 0 || costs_.back() / rows <= highest_cost_for_even_split) return {rows, parts};
   return {std::span<const std::int64_t>(costs_), parts};
-}
-
-array<int> zeroed_pointers(int rows) {
-  auto pointers = record_array<int>(rows + std::size_t{1});
-  pointers.fill(0);
-  return pointers;
-}
-
-void lengths_to_pointers(array<int>& pointers, int base) {
-  pointers[0] = base;
-  std::int64_t sum = 0;
-  for (int& pointer : pointers) {
-    sum += pointer;
-    pointer = static_cast<int>(sum);
-  }
-  if (!fits_int(sum)) throw std::bad_array_new_length();
 }
 
 void find_cursors(row_pattern outer, row_pattern inner, share rows, int unmet, int* marks,

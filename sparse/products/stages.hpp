@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "sparse/part_slices.hpp"
+#include "sparse/row_pointers.hpp"
 #include "zeb_core/sparse/products/operands.hpp"
 
 namespace zeb::sparse::products {
@@ -46,13 +47,6 @@ class row_costs {
  private:
   array<std::int64_t> costs_;
 };
-
-/// One pointer more than rows, all 0.
-array<int> zeroed_pointers(int rows);
-
-/// Turns the length of row i in element i + 1 into row pointers. Throws like a refusal if the last
-/// one does not fit an int.
-void lengths_to_pointers(array<int>& pointers, int base);
 
 template <class T>
 array<T> room_for_blocks(int count, int block_size) {

@@ -5,7 +5,7 @@
 #include <bit>
 
 #include "common/region.hpp"
-#include "sparse/products/stages.hpp"
+#include "sparse/row_pointers.hpp"
 #include "sparse/solve/split_rows.hpp"
 #include "zeb_core/define.hpp"
 
@@ -36,16 +36,9 @@ void for_each_chunk(const sparse_trsv_analysis& analysis, int level, Body body) 
   });
 }
 
-/// Room for `lists` lengths behind a leading 0.
-array<int> pointer_array(int lists) {
-  auto pointers = record_array<int>(lists + std::size_t{1});
-  pointers[0] = 0;
-  return pointers;
-}
-
 /// Numbers the chunks. Returns whether none is short.
 bool count_chunks(sparse_trsv_analysis& analysis) {
-  analysis.level_chunk_start = pointer_array(analysis.nlevels);
+  analysis.level_chunk_start = zeroed_pointers(analysis.nlevels);
   std::atomic<bool> all_full = true;
   for_each_level(analysis, analysis.cols, [&](int level) {
     const share positions = analysis.positions_of(level);
@@ -59,7 +52,7 @@ bool count_chunks(sparse_trsv_analysis& analysis) {
     analysis.level_chunk_start[level + 1] = chunks;
     if (!full) all_full.store(false, std::memory_order_relaxed);
   });
-  products::lengths_to_pointers(analysis.level_chunk_start, 0);
+  lengths_to_pointers(analysis.level_chunk_start, 0);
   analysis.nchunks = analysis.level_chunk_start.back();
   return all_full;
 }
@@ -127,10 +120,10 @@ void allocate_shapes(sparse_trsv_analysis& a) {
   a.lo_masks = filled_array(a.rows, 0);
   a.up_masks = filled_array(a.rows, 0);
   for (auto* widths : {&a.lo_slice_ptr, &a.up_slice_ptr, &a.lo_ext_width, &a.up_ext_ptr}) {
-    *widths = pointer_array(a.nchunks);
+    *widths = zeroed_pointers(a.nchunks);
   }
-  a.lo_in_ptr = pointer_array(a.has_chunk_layout() ? a.nchunks : a.rows);
-  a.up_in_ptr = pointer_array(a.has_chunk_layout() ? a.nchunks : a.rows);
+  a.lo_in_ptr = zeroed_pointers(a.has_chunk_layout() ? a.nchunks : a.rows);
+  a.up_in_ptr = zeroed_pointers(a.has_chunk_layout() ? a.nchunks : a.rows);
   if (!a.has_chunk_layout()) return;
   a.lo_in_col = record_array<int>(a.nchunks);
   a.up_in_col = record_array<int>(a.nchunks);
@@ -155,7 +148,7 @@ bool measure_chunks(const split_rows& matrix, sparse_trsv_analysis& a) {
   });
   for (auto* lengths :
        {&a.lo_in_ptr, &a.up_in_ptr, &a.lo_slice_ptr, &a.up_slice_ptr, &a.up_ext_ptr}) {
-    products::lengths_to_pointers(*lengths, 0);
+    lengths_to_pointers(*lengths, 0);
   }
   return all_regular;
 }
