@@ -132,6 +132,20 @@ TEST(change_list, is_not_in_force_after_a_factorization_that_was_stopped) {
   }
 }
 
+// The caller counts from the last call that succeeded, so row 5 has not changed.
+TEST(change_list, is_not_in_force_after_a_solve_that_failed) {
+  const csr_matrix<> whole = matrix_of_type<double>(-2, small);
+  fused_solver<double> s(-2, whole, {{ZEB_KIV_CHANGED_ROWS, 1}});
+  s.set_matrix(with_changed_row(-2, whole, 5));
+  s.list_rows({5});
+  matrix<double> b(whole.rows, 1, NAN, 0), x = b;
+  EXPECT_EQ(s.run(23, b, x), ZEB_KIV_INACCURATE);
+
+  s.set_matrix(whole);
+  s.list_rows({});
+  EXPECT_LE(s.error_of(23, whole), accurate);
+}
+
 TEST(change_list, that_is_bad_is_refused_while_in_force_and_changes_nothing) {
   const csr_matrix<> whole = matrix_of_type<double>(11, small);
   const std::vector<int> bad_lists[] = {{}, {-1}, {1, -1, 0}, {2, 0, 0, whole.rows, 0}};

@@ -191,13 +191,28 @@ TEST(disk_failures, long_transfers_cross_all_files_and_fail_with_any_piece) {
   });
 }
 
+int open_files() { return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {}); }
+
+// A disk that is full gets its room back, and the next attempt may go to another one.
+TEST(disk_failures, a_factorization_that_fails_keeps_no_files) {
+  const int open_before = open_files();
+  for (const disk_way way : {disk_way::one_panel, disk_way::branches, disk_way::ranges}) {
+    analysed s(11, way);
+    ASSERT_EQ(s.run(22), 0);
+    EXPECT_GT(open_files(), open_before);
+    failing_transfer.pick(5);
+    EXPECT_EQ(s.run(22), ZEB_KIV_DISK);
+    failing_transfer.pick(0);
+    EXPECT_EQ(open_files(), open_before);
+  }
+}
+
 TEST(disk_failures, files_lie_in_the_temporary_folder_without_a_name) {
   namespace fs = std::filesystem;
   const fs::path before = fs::temp_directory_path();
   const fs::path folder = before / ("zeb-disk-test-" + std::to_string(getpid()));
   setenv("TMPDIR", folder.c_str(), 1);
-  const auto open_files = [] { return std::distance(fs::directory_iterator("/proc/self/fd"), {}); };
-  const auto open_before = open_files();
+  const int open_before = open_files();
   for (const disk_way way : {disk_way::branches, disk_way::ranges}) {
     analysed s(11, way);
     EXPECT_EQ(s.run(22), ZEB_KIV_DISK);

@@ -134,7 +134,7 @@ TEST(solver_entry, ignores_entries_without_a_meaning_and_writes_only_its_outputs
   EXPECT_GE(report.factor_entries, s.a.entries());
   EXPECT_GT(report.operations, report.factor_entries);
   EXPECT_GT(report.peak_bytes, 8 * report.factor_entries);
-  EXPECT_EQ(report.backward_error, -1);
+  EXPECT_GE(report.backward_error, 0);
 }
 
 TEST(solver_entry, an_empty_matrix_succeeds) {

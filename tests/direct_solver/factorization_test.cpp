@@ -303,7 +303,8 @@ TEST(factorization, needs_no_perturbed_pivot_for_a_saddle_point) {
   EXPECT_TRUE(multiplied_factor<double>(s).equals(whole));
 }
 
-/// The largest entry is 4, so delta is 4e-3 and pivots below 2.4e-8 are small.
+/// Scaled as a matrix of ones is, so not at all. The largest entry is 4, so delta is 4e-3 and
+/// pivots below 2.4e-8 are small.
 TEST(factorization, replaces_only_the_smallest_pivots_and_keeps_their_signs) {
   const std::vector<double> diagonal = {4, 0, -2e-8, 2e-8, 3e-8, -1e-3};
   const std::vector<double> expected = {4, 4e-3, -4e-3, 4e-3, 3e-8, -1e-3};
@@ -311,8 +312,10 @@ TEST(factorization, replaces_only_the_smallest_pivots_and_keeps_their_signs) {
   for (int i = 0; i < 6; ++i) whole.append(i, diagonal[i]), whole.end_row();
   for (const int type : {-2, 11}) {
     for (const int pivoting : {0, 1}) {
-      solver<double> s(type, whole, {{ZEB_KIV_KEEP_DIAGONALS, 1}, {ZEB_KIV_PERTURBATION, 3}});
-      s.a.a.clear();  // An analysis without values does not scale.
+      solver<double> s(
+          type, whole,
+          {{ZEB_KIV_KEEP_DIAGONALS, 1}, {ZEB_KIV_PERTURBATION, 3}, {ZEB_KIV_MATCHING, 1}});
+      s.a.a.assign(6, 1);
       ASSERT_EQ(s.set({{ZEB_KIV_PIVOTING, pivoting}}).run(11), 0);
       s.set_matrix(whole);
       ASSERT_EQ(s.run(22), 0);

@@ -1,5 +1,5 @@
-/// Solves through the entry: whole, in parts and in steps, on every route in memory; then their
-/// check and improvement.
+/// Solves through the entry: whole, in parts and in steps, on every route in memory, with
+/// refinement and CGS.
 
 #include "tests/direct_solver/solver.hpp"
 #include "tests/direct_solver/unbalanced.hpp"
@@ -328,67 +328,6 @@ TEST(solve_phase, many_columns_are_gathered_and_scattered_in_groups) {
   }
 }
 
-template <class T>
-solver<T>& recommended(solver<T>& s) {
-  zeb_kiv_vortane_recommended(s.type, 0, s.parameters.data());
-  return s;
-}
-
-/// A Laplacian with constraints that each join two of its points.
-csr_matrix<double> saddle_point(int side) {
-  const csr_matrix<double> laplacian = grid_matrix(grid{side, side});
-  const int n = laplacian.rows, constraints = n / 3;
-  csr_matrix<double> a{n + constraints, n + constraints, 1};
-  for (int i = 0; i < a.rows; ++i) {
-    if (i < n) laplacian.for_each_in_row(i, [&](int j, double value) { a.append(j, value); });
-    if (i < 3 * constraints && i % 3 < 2) a.append(n + i / 3, 1 + i % 3);
-    for (int k = 0; i >= n && k < 2; ++k) a.append(3 * (i - n) + k, 1 + k);
-    a.end_row();
-  }
-  return a;
-}
-
-TEST(accuracy, hard_matrices_are_solved_with_the_recommended_settings) {
-  const csr_matrix<double> shifted = grid_matrix(grid{.nx = 31, .ny = 22, .shift = 3}, 1);
-  for (const auto& [type, a] : {std::pair{11, unbalanced<double>(11, grid{20, 20}, 40, 400)},
-                                {-2, saddle_point(15)},
-                                {-2, shifted}}) {
-    solver<double> s(type, a);
-    for (const int route : {0, serial, levels, threaded, context}) {
-      recommended(s).set({{ZEB_KIV_SOLVE_PATH, route}, {ZEB_KIV_OVERWRITE_RHS, route % 2}});
-      EXPECT_LT(s.error_of(13, a, 1 + route % 3), 1e-14) << describe(a.rows, route);
-      EXPECT_LT(s.parameters[ZEB_KIV_STEPS_DONE], 10);
-    }
-  }
-
-  // The factorization does the forward step of the first solve, but not those of the corrections.
-  solver<double> stored(-2, shifted);
-  recommended(stored).set({{ZEB_KIV_OUT_OF_CORE, ZEB_KIV_PANEL_STORE}, {ZEB_KIV_MEMORY_KIB, 20}});
-  EXPECT_LT(stored.error_of(13, shifted), 1e-14);
-  EXPECT_GT(stored.parameters[ZEB_KIV_PERTURBED], 0);
-  EXPECT_GT(stored.parameters[ZEB_KIV_STEPS_DONE], 0);
-
-  solver<double> s(-2, shifted);
-  recommended(s).set({{ZEB_KIV_MOST_STEPS, 0}}).error_of(13, shifted);
-  EXPECT_GT(s.parameters[ZEB_KIV_PERTURBED], 0);
-  EXPECT_EQ(s.last_error, ZEB_KIV_INACCURATE);
-  EXPECT_GT(s.report().backward_error, 1000 * epsilon<double>);
-}
-
-TEST(accuracy, a_singular_matrix_is_told_by_its_residual) {
-  csr_matrix<double> a = grid_matrix(grid{6}, 1);
-  a.a.front() = a.a.back() = 1;
-  solver<double> s(-2, a);
-  matrix<double> b(6, 2, 0, 0), x = b;
-  b(0, 1) = 1;
-  EXPECT_EQ(recommended(s).run(13, b, x), ZEB_KIV_INACCURATE);
-  b(5, 1) = -1;
-  EXPECT_EQ(s.run(33, b, x), 0);
-  b(2, 0) = NAN;
-  EXPECT_EQ(s.run(33, b, x), ZEB_KIV_INACCURATE);
-  EXPECT_TRUE(std::isnan(s.report().backward_error));
-}
-
 TYPED_TEST(solve_phase, refinement_counts_its_corrections) {
   using T = TypeParam;
   for (const int type : matrix_types<T>()) {
@@ -459,27 +398,6 @@ TEST(solve_phase, cgs_prints_its_iterations_only_when_asked) {
     s.error_of(33, a);
     EXPECT_EQ(testing::internal::GetCapturedStdout(),
               level == 0 ? "" : " cgs-iteration: 1.   1.000E+00\n cgs-iteration: 2.   0.000E+00\n");
-  }
-}
-
-// The iteration measures itself against the first solve, which a perturbed pivot makes huge or
-// inexact. It reports convergence in all three cases.
-TEST(accuracy, cgs_on_a_perturbed_factor_must_reach_its_digits) {
-  csr_matrix<double> singular = grid_matrix(grid{6}, 1);
-  singular.a.front() = singular.a.back() = 1;
-  const csr_matrix<double> regular = grid_matrix(grid{.nx = 6, .shift = -1}, 1),
-                           shifted = grid_matrix(grid{.nx = 31, .ny = 22, .shift = 3}, 1);
-  for (const auto& [factored, solved, digits, error] :
-       {std::tuple{singular, regular, 4, int{ZEB_KIV_INACCURATE}},
-        {shifted, shifted, 4, 0},
-        {shifted, shifted, 13, ZEB_KIV_INACCURATE}}) {
-    solver<double> s(-2, factored, {{ZEB_KIV_MATCHING, 1}, {ZEB_KIV_PIVOTING, 1}});
-    ASSERT_EQ(s.run(12), 0);
-    ASSERT_GT(s.parameters[ZEB_KIV_PERTURBED], 0);
-    s.set({{ZEB_KIV_CGS_DIGITS, digits}}).set_matrix(solved);
-    s.error_of(33, solved);
-    EXPECT_EQ(s.last_error, error) << digits;
-    EXPECT_EQ(s.report().backward_error > std::pow(10.0, -digits), error != 0) << digits;
   }
 }
 

@@ -74,7 +74,7 @@ real_t<T> normalize(T* column, int n) {
 }  // namespace
 
 template <class T>
-int iterate_cgs(solver_call<T>& call, double tolerance) {
+int iterate_cgs(solver_call<T>& call, T* x) {
   using R = real_t<T>;
   solver_state<T>& state = call.state;
   int* const control = state.control.data();
@@ -84,34 +84,31 @@ int iterate_cgs(solver_call<T>& call, double tolerance) {
   const array<T> shadow(elements(n, call.nrhs));
   const T* const values = call.values();
 
-  for (int j = 0; j < call.nrhs; ++j) sizes[j] = normalize(at(call.x, n, 0, j), n);
-  std::copy_n(call.x, shadow.size(), shadow.data());
-  control[control_entry::cgs_failed] = 0;
+  for (int j = 0; j < call.nrhs; ++j) sizes[j] = normalize(at(x, n, 0, j), n);
+  std::copy_n(x, shadow.size(), shadow.data());
   preconditioner m{call};
-  int error = 0;
+  int breakdown = 0, iterations = 0;
   run_iteration<T>({.n = n,
                     .nrhs = call.nrhs,
                     .a = values,
                     .ia = state.pattern.ia.data(),
                     .ja = state.pattern.ja.data(),
                     .shadow = shadow.data(),
-                    .x = call.x,
+                    .x = x,
                     .control = control,
-                    .tolerance = static_cast<R>(tolerance),
+                    .tolerance = static_cast<R>(std::pow(10.0, -call.solving.cgs_digits)),
                     .work = work.data(),
-                    .error = &error,
-                    .iteration = &state.params[ZEB_KIV_STEPS_DONE]},
+                    .error = &breakdown,
+                    .iteration = &iterations},
                    shadow.data(), work_length, m);
+  state.params[ZEB_KIV_STEPS_DONE] += iterations;
   for (int j = 0; j < call.nrhs; ++j) {
-    for (int i = 0; i < n; ++i) *at(call.x, n, i, j) *= sizes[j];
+    for (int i = 0; i < n; ++i) *at(x, n, i, j) *= sizes[j];
   }
-
-  // After a failed solve the iteration's own error is still 0.
-  if (control[control_entry::cgs_failed] == 0) return ZEB_KIV_SUCCESS;
-  return control[control_entry::status] != 0 ? m.error : ZEB_KIV_INACCURATE;
+  return m.error;
 }
 
-#define ZEB_INSTANTIATE(p, T, R) template int iterate_cgs(solver_call<T>&, double);
+#define ZEB_INSTANTIATE(p, T, R) template int iterate_cgs(solver_call<T>&, T*);
 ZEB_FOR_ALL_TYPES(ZEB_INSTANTIATE)
 
 }  // namespace zeb::direct_solver

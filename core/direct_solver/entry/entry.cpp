@@ -180,7 +180,11 @@ int factorize(solver_call<T>& call, int* parameters) {
   }
   call.tries_diagonal = may_stay_diagonal(state, call);
 
-  const int error = state.n > 0 ? factor_phase(call) : ZEB_KIV_SUCCESS;
+  const int error = state.n == 0
+                        ? ZEB_KIV_SUCCESS
+                        : unless_refused(ZEB_KIV_NO_MEMORY, [&] { return factor_phase(call); });
+  // A store that has failed may hold a full disk, or files in a folder that will not do.
+  if (error != 0) call.factor().store.reset();
   count_memory(state);
   state.report.factor_route = std::max(static_cast<int>(call.factor_by), 0);
   factor.perturbed = parameters[ZEB_KIV_PERTURBED] = state.params[ZEB_KIV_PERTURBED];
@@ -188,7 +192,6 @@ int factorize(solver_call<T>& call, int* parameters) {
   factor.negative = parameters[ZEB_KIV_NEGATIVE] = state.params[ZEB_KIV_NEGATIVE];
   if (error != 0) return error;
   factor.route = call.factor_by;
-  factor.values_saved = call.factor_by == factor_route::fused;
   state.last_factorized = call.matrix_number;
   return ZEB_KIV_SUCCESS;
 }
@@ -209,6 +212,22 @@ int solve(solver_call<T>& call, int* parameters) {
   return error;
 }
 
+/// A list of changed rows counts from the last call that succeeded, so a failed solve ends it too.
+template <class T>
+int run_from_factorization(solver_call<T>& call, int* parameters) {
+  select_matrix(call.state, call.matrix_number);
+  int error = factorize(call, parameters);
+  if (error == 0 && phase_solves(call.phase)) error = solve(call, parameters);
+  call.factor().values_saved = error == 0 && call.factor_by == factor_route::fused;
+  return error;
+}
+
+template <class T>
+int run_solve(solver_call<T>& call, int* parameters) {
+  select_matrix(call.state, call.matrix_number);
+  return solve(call, parameters);
+}
+
 template <class T>
 int run_phases(request& r) {
   const int phase = r.plan.phase;
@@ -220,11 +239,8 @@ int run_phases(request& r) {
     if (const int error = plan_routes(r)) return error;
   }
   solver_call<T> call = call_for(r, state_of<T>(r.plan.handle));
-  select_matrix(call.state, call.matrix_number);
-  if (phase_factorizes(phase)) {
-    if (const int error = factorize(call, r.parameters)) return error;
-  }
-  return phase_solves(phase) ? solve(call, r.parameters) : ZEB_KIV_SUCCESS;
+  return phase_factorizes(phase) ? run_from_factorization(call, r.parameters)
+                                 : run_solve(call, r.parameters);
 }
 
 int run(request r) {

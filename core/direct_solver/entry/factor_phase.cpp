@@ -1,8 +1,8 @@
 /// Phase 22: looks at the values, fixes what counts as a small pivot, and runs the route.
 
+#include <atomic>
 #include <cmath>
 #include <limits>
-#include <mutex>
 
 #include "core/direct_solver/entry/factor_routes.hpp"
 #include "core/direct_solver/entry/solve_routes.hpp"
@@ -15,77 +15,90 @@
 namespace zeb::direct_solver {
 namespace {
 
-/// What the entries of the scaled matrix are like.
+/// What the entries are like. Without a scaling each row has a size of its own: a huge one must not
+/// make the pivots of all others look small. Threads may add to the same row.
 template <class T>
-struct value_survey {
-  real_t<T> largest = 0;
-  bool has_nan = false;
+class value_survey {
+  using R = real_t<T>;
 
-  void add(const value_survey& more) {
-    largest = std::max(largest, more.largest);
-    has_nan |= more.has_nan;
-  }
+ public:
+  explicit value_survey(const solver_state<T>& state)
+      : sizes_(state.is_scaled() ? 1 : state.nrows, 0) {}
 
   /// The modulus is costly, and seldom needed.
-  void add(T x) {
-    const real_t<T> bound = cabs1(x);
-    if (bound <= largest) return;
-    has_nan |= std::isnan(bound);
-    largest = std::max(largest, std::abs(x));
+  void add(T x, int row = 0) {
+    const std::atomic_ref<R> size(sizes_[row]);
+    R known = size.load(std::memory_order_relaxed);
+    const R bound = cabs1(x);
+    if (bound <= known) return;
+    if (std::isnan(bound)) has_nan_ = true;
+    const R larger = std::abs(x);
+    while (known < larger && !size.compare_exchange_weak(known, larger, std::memory_order_relaxed))
+      ;
   }
+
+  bool has_nan() const { return has_nan_; }
+
+  /// The largest entry of the scaled matrix, or that of the row where it is smallest; 1 for a
+  /// matrix of zeros.
+  R size() const {
+    R smallest = 0;
+    for (const R size : sizes_) {
+      if (size > 0 && (smallest == 0 || size < smallest)) smallest = size;
+    }
+    return smallest > 0 ? smallest : 1;
+  }
+
+ private:
+  array<R> sizes_;
+  std::atomic<bool> has_nan_ = false;
 };
 
-/// Of a diagonal block a symmetric type reads only the upper triangle.
+/// An entry of a symmetric type stands for its mirror image too. Of a diagonal block such a type
+/// reads only the upper triangle.
 template <class T>
-void survey_block(const solver_state<T>& state, const T* block, bool is_diagonal,
+void survey_block(const solver_state<T>& state, const T* block, int row, int column,
                   value_survey<T>& survey) {
   const int size = state.block_size;
-  const bool upper_only = is_diagonal && !is_unsymmetric(state.type);
+  const bool is_symmetric = !is_unsymmetric(state.type);
   for (int j = 0; j < size; ++j) {
-    for (int i = 0; i < (upper_only ? j + 1 : size); ++i) {
-      survey.add(*at(state.block_orientation == 0 ? 'N' : 'T', block, size, i, j));
+    for (int i = 0; i < (is_symmetric && row == column ? j + 1 : size); ++i) {
+      const T value = *at(state.block_orientation == 0 ? 'N' : 'T', block, size, i, j);
+      survey.add(value, row * size + i);
+      if (is_symmetric) survey.add(value, column * size + j);
     }
   }
 }
 
 template <class T>
-value_survey<T> survey_rows(const solver_state<T>& state, const T* values, share rows) {
+void survey_rows(const solver_state<T>& state, const T* values, share rows,
+                 value_survey<T>& survey) {
   const matrix_pattern& a = state.pattern;
   const offset block_values = offset{state.block_size} * state.block_size;
-  value_survey<T> survey;
   for (int row = rows.first; row < rows.end(); ++row) {
     for (int entry = a.ia[row] - 1; entry < a.ia[row + 1] - 1; ++entry) {
       const int column = a.ja[entry] - 1;
-      if (state.block_size > 1) {
-        survey_block(state, values + entry * block_values, column == row, survey);
-      } else if (state.is_scaled()) {
+      if (state.is_scaled()) {
         survey.add(values[entry] * state.scale[column] * state.scale[state.nrows + row]);
       } else {
-        survey.add(values[entry]);
+        survey_block(state, values + entry * block_values, row, column, survey);
       }
     }
   }
-  return survey;
 }
 
 template <class T>
-value_survey<T> survey_values(solver_call<T>& call) {
+void survey_values(solver_call<T>& call, value_survey<T>& survey) {
   constexpr offset least_values = 50000;
   const solver_state<T>& state = call.state;
   const T* const values = call.values();
   const int rows = static_cast<int>(state.pattern.ia.size()) - 1;
   const offset count = offset{state.entries()} * state.block_size * state.block_size;
   const int wanted = static_cast<int>(std::min<offset>(call.threads, count / least_values));
-  if (wanted <= 1) return survey_rows(state, values, {0, rows});
-
-  value_survey<T> whole;
-  std::mutex mutex;
+  if (wanted <= 1) return survey_rows(state, values, {0, rows}, survey);
   core::run_sections(wanted, [&](int index, int sections) {
-    const value_survey<T> part = survey_rows(state, values, balanced_share(index, sections, rows));
-    const std::lock_guard lock(mutex);
-    whole.add(part);
+    survey_rows(state, values, balanced_share(index, sections, rows), survey);
   });
-  return whole;
 }
 
 /// Checks the values if that is asked for, and sets the state's pivot threshold.
@@ -97,12 +110,13 @@ int examine_values(solver_call<T>& call) {
   state.pivot_threshold = 0;
   if (!perturbs && !call.factoring.check_values) return 0;
 
-  const value_survey<T> survey = survey_values(call);
-  if (survey.has_nan && call.factoring.check_values) return ZEB_KIV_NAN;
+  value_survey<T> survey(state);
+  survey_values(call, survey);
+  if (survey.has_nan() && call.factoring.check_values) return ZEB_KIV_NAN;
   const int digits = call.factoring.perturbation;
   const R share = digits == 0 ? std::sqrt(std::numeric_limits<R>::epsilon())
                               : static_cast<R>(std::pow(10.0, -digits));
-  if (perturbs) state.pivot_threshold = share * (survey.largest > 0 ? survey.largest : 1);
+  if (perturbs) state.pivot_threshold = share * survey.size();
   return 0;
 }
 

@@ -60,8 +60,8 @@ class fused_calls {
     return run(chunk_solve_for<T>(form_.is_twin), ZEB_KIV_SOLVE, b, x, false);
   }
 
-  int refine(int most_steps) const {
-    state_.params[ZEB_KIV_MOST_STEPS] = most_steps;
+  int correct() const {
+    state_.params[ZEB_KIV_MOST_STEPS] = 1;
     return run(refinement_driver_for<T>(form_), ZEB_KIV_SOLVE, call_.b, call_.x, true);
   }
 
@@ -150,27 +150,17 @@ int solve_by_fused(const solve_pass<T>& pass) {
   return ZEB_KIV_BAD_SETTINGS;
 }
 
-// The driver stops at a residual that is far from good enough, so it may be called again.
 template <class T>
-int refine_by_fused(solver_call<T>& call, accuracy<T>& check) {
+int correct_by_fused(solver_call<T>& call) {
   if constexpr (is_served<T>) {
-    const fused_calls<T> routines(call, call.nrhs, call.solve_by == solve_route::chunks);
-    int& steps_done = call.state.params[ZEB_KIV_STEPS_DONE];
-    int error = 0;
-    while (error == 0 && steps_done < call.solving.most_steps && !check.is_finished()) {
-      const int steps_before = steps_done;
-      error = routines.refine(call.solving.most_steps - steps_before);
-      steps_done += steps_before;
-      check.measure();
-    }
-    return error;
+    return fused_calls<T>(call, call.nrhs, call.solve_by == solve_route::chunks).correct();
   }
   return ZEB_KIV_BAD_SETTINGS;
 }
 
 ZEB_INSTANTIATE_FACTOR_ROUTE(factor_by_fused)
 ZEB_SOLVE_ROUTE_INSTANCES(solve_by_fused)
-#define ZEB_INSTANTIATE(p, T, R) template int refine_by_fused(solver_call<T>&, accuracy<T>&);
+#define ZEB_INSTANTIATE(p, T, R) template int correct_by_fused(solver_call<T>&);
 ZEB_FOR_ALL_TYPES(ZEB_INSTANTIATE)
 
 }  // namespace zeb::direct_solver

@@ -1,5 +1,5 @@
-/// Iterative refinement. The layer's driver has no stopping test, so the solve that it calls for
-/// each correction has one.
+/// Iterative refinement. The drivers have no test for growth, so each call of theirs is one
+/// correction, and the loop round them is the same for all.
 
 #include <algorithm>
 
@@ -13,11 +13,15 @@
 namespace zeb::direct_solver {
 namespace {
 
-/// The context of a refinement, apart from the one in which the corrections may be solved.
+/// How often CGS is begun anew from the residual.
+constexpr int most_restarts = 5;
+
+/// The context of a correction, apart from the one in which it may be solved.
 template <class T>
-class refinement : public solver_context<T> {
+class correction : public solver_context<T> {
  public:
-  refinement(solver_call<T>& call, accuracy<T>& check) : call_(call), check_(check) {
+  /// `work` has N x nrhs values.
+  correction(solver_call<T>& call, T* work) : call_(call) {
     solver_state<T>& state = call.state;
     static_cast<memory_account&>(*this) = state.context;
     this->owner = &state;
@@ -32,77 +36,74 @@ class refinement : public solver_context<T> {
     this->nrhs = call.nrhs;
     this->rhs = call.b;
     this->sol = call.x;
-    this->work_rhs = check.block();
+    this->work_rhs = work;
   }
 
   int run() {
-    if (call_.state.block_size > 1) {
-      run_on_blocks();
-    } else {
-      check_.start_over();
-      if (kiv_refinement<T>(this) != 0) return ZEB_KIV_NO_MEMORY;
-      if (!has_stopped_) check_.measure();
-    }
+    this->params[ZEB_KIV_MOST_STEPS] = 1;
+    if (kiv_refinement<T>(this) != 0) return ZEB_KIV_NO_MEMORY;
     memory_account& account = call_.state.context;
     account.mem_peak = std::max(account.mem_peak, this->mem_peak);
-    this->params[ZEB_KIV_STEPS_DONE] = corrections_;
     return error_;
   }
 
-  /// What the driver asks for in each step.
-  int next_correction() {
-    check_.measure(this->rhs, this->work_rhs);
-    has_stopped_ = check_.is_finished() || !solve(this->rhs, this->sol, this->work_rhs);
-    if (has_stopped_) {
-      std::fill_n(this->sol, size(), T{0});
-      this->params[ZEB_KIV_MOST_STEPS] = 0;
-    }
+  /// What the driver asks for: the solution for its residual, or zeros after a failure.
+  int solve() {
+    error_ =
+        plain_solve<T>({.call = call_, .b = this->rhs, .x = this->sol, .spare = this->work_rhs});
+    if (error_ != 0) std::fill_n(this->sol, elements(this->n, this->nrhs), T{0});
     return error_;
   }
 
  private:
-  std::size_t size() const { return elements(this->n, this->nrhs); }
-
-  /// A finished column is left as it is. False if the solve failed.
-  bool solve(T* residual, T* correction, T* spare) {
-    error_ = plain_solve<T>({.call = call_, .b = residual, .x = correction, .spare = spare});
-    if (error_ != 0) return false;
-    for (int j = 0; j < this->nrhs; ++j) {
-      if (check_.is_finished(j)) std::fill_n(at(correction, this->n, 0, j), this->n, T{0});
-    }
-    ++corrections_;
-    return true;
-  }
-
-  /// The same loop for BSR input, which the driver does not know.
-  void run_on_blocks() {
-    const array<T> correction(size());
-    while (corrections_ < call_.solving.most_steps && !check_.is_finished() &&
-           solve(check_.block(), correction.data(), nullptr)) {
-      for (std::size_t i = 0; i < size(); ++i) call_.x[i] -= correction[i];
-      check_.measure();
-    }
-  }
-
   solver_call<T>& call_;
-  accuracy<T>& check_;
-  int corrections_ = 0, error_ = 0;
-  bool has_stopped_ = false;
+  int error_ = 0;
 };
+
+/// The same without the driver, which knows neither BSR input nor CGS.
+template <class T>
+int correct_directly(solver_call<T>& call, T* residual) {
+  const array<T> correction(elements(call.state.nrows, call.nrhs));
+  int error = plain_solve<T>({.call = call, .b = residual, .x = correction.data()});
+  if (error == 0 && call.solving.cgs_digits > 0) error = iterate_cgs(call, correction.data());
+  for (std::size_t i = 0; i < correction.size() && error == 0; ++i) call.x[i] -= correction[i];
+  return error;
+}
+
+template <class T>
+int correct(solver_call<T>& call, T* residual) {
+  if (call.state.block_size > 1 || call.solving.cgs_digits > 0) {
+    return correct_directly(call, residual);
+  }
+  const bool is_fused = call.solve_by == solve_route::fused || call.solve_by == solve_route::chunks;
+  return is_fused ? correct_by_fused(call) : correction<T>(call, residual).run();
+}
 
 template <class R>
 int solving(zeb_kiv_context* context) {
   if (is_complex_type(context_of(context).mtype)) {
-    return static_cast<refinement<std::complex<R>>*>(context)->next_correction();
+    return static_cast<correction<std::complex<R>>*>(context)->solve();
   }
-  return static_cast<refinement<R>*>(context)->next_correction();
+  return static_cast<correction<R>*>(context)->solve();
 }
 
 }  // namespace
 
 template <class T>
 int refine(solver_call<T>& call, accuracy<T>& check) {
-  return refinement<T>(call, check).run();
+  const bool iterates = call.solving.cgs_digits > 0;
+  const int most_steps = iterates ? most_restarts : call.solving.most_steps;
+  if (most_steps == 0 || check.is_finished()) return ZEB_KIV_SUCCESS;
+  const array<T> best(elements(call.state.nrows, call.nrhs));
+  std::copy_n(call.x, best.size(), best.data());
+  int steps = 0, error = 0;
+  for (int step = 1; step <= most_steps && error == 0 && !check.is_finished(); ++step) {
+    error = correct(call, check.residual());
+    if (error == 0 && check.measure_correction(best.data())) steps = step;
+  }
+  std::copy_n(best.data(), best.size(), call.x);
+  if (!iterates) call.state.params[ZEB_KIV_STEPS_DONE] = steps;
+  return error;
 }
 
 #define ZEB_INSTANTIATE(p, T, R) template int refine(solver_call<T>&, accuracy<T>&);

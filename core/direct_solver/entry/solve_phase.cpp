@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "core/direct_solver/entry/improvement.hpp"
 #include "core/direct_solver/entry/solve_routes.hpp"
@@ -17,25 +18,24 @@ bool has_residual(const call_plan& call) {
   return is_whole_solve(call.phase) && call.solving.partial == 0;
 }
 
+/// Whoever allows no refinement gets what a factor without perturbed pivots gives, as long as half
+/// of the digits are right.
 template <class T>
 int check_and_refine(solver_call<T>& call) {
-  accuracy<T> check(call);
-  if (call.solving.most_steps > 0 && !check.is_finished()) {
-    const bool is_fused =
-        call.solve_by == solve_route::fused || call.solve_by == solve_route::chunks;
-    if (const int error = is_fused ? refine_by_fused(call, check) : refine(call, check))
-      return error;
-  }
-  return check.verdict();
+  const bool takes_any = call.solving.most_steps == 0 && call.factor().perturbed == 0;
+  accuracy<T> check(call, takes_any ? std::sqrt(std::numeric_limits<real_t<T>>::epsilon()) : 0);
+  const int error = refine(call, check);
+  return error != 0 ? error : check.verdict();
 }
 
-/// CGS measures its increments against the first solve. After a perturbed pivot that may be huge or
-/// inexact, and convergence then proves nothing.
+/// The iteration measures its increments against the first solve, so its own word that it has
+/// converged or failed says little about x. The last of its digits may be missing.
 template <class T>
 int iterate_and_check(solver_call<T>& call) {
-  const double tolerance = std::pow(10.0, -call.solving.cgs_digits);
-  if (const int error = iterate_cgs(call, tolerance)) return error;
-  return call.factor().perturbed > 0 ? accuracy<T>(call).verdict(tolerance) : ZEB_KIV_SUCCESS;
+  if (const int error = iterate_cgs(call, call.x)) return error;
+  accuracy<T> check(call, std::min(0.1, 10 * std::pow(10.0, -call.solving.cgs_digits)));
+  const int error = refine(call, check);
+  return error != 0 ? error : check.verdict();
 }
 
 /// Round a complement no diagonal step stands between the forward and the backward one, so the two
@@ -59,8 +59,10 @@ template <class T>
 int solve_phase(solver_call<T>& call) {
   const solve_settings& settings = call.solving;
   const bool iterates = has_residual(call) && settings.cgs_digits > 0;
+  // Beside a factorization a check costs little, and it vouches for the factor too.
   const bool checks =
-      has_residual(call) && (settings.most_steps > 0 || call.factor().perturbed > 0);
+      has_residual(call) &&
+      (settings.most_steps > 0 || phase_factorizes(call.phase) || call.factor().perturbed > 0);
 
   // Whatever follows the first pass needs b, which is then replaced only at the very end.
   const bool overwrites_at_once =
@@ -75,7 +77,8 @@ int solve_phase(solver_call<T>& call) {
   const int error = iterates ? iterate_and_check(call)
                     : checks ? check_and_refine(call)
                              : ZEB_KIV_SUCCESS;
-  const bool delivers = error == ZEB_KIV_SUCCESS || error == ZEB_KIV_INACCURATE;
+  // A refined x is never worse than the first one; what a failed iteration leaves may be anything.
+  const bool delivers = error == ZEB_KIV_SUCCESS || (error == ZEB_KIV_INACCURATE && !iterates);
   if (delivers && settings.overwrite_rhs && !overwrites_at_once) {
     std::copy_n(call.x, elements(call.state.nrows, call.nrhs), call.b);
   }

@@ -1,0 +1,225 @@
+/// What an error of 0 vouches for, and what becomes of a solution that is not good enough.
+
+#include "tests/direct_solver/solver.hpp"
+#include "tests/direct_solver/unbalanced.hpp"
+#include "tests/support/entries.hpp"
+#include "tests/support/test.hpp"
+
+namespace zeb::test {
+namespace {
+
+constexpr int serial = ZEB_KIV_SOLVE_SERIAL, levels = ZEB_KIV_SOLVE_LEVELS,
+              threaded = ZEB_KIV_SOLVE_THREADED, context = ZEB_KIV_SOLVE_CONTEXT;
+
+template <class T>
+solver<T>& recommended(solver<T>& s) {
+  zeb_kiv_vortane_recommended(s.type, 0, s.parameters.data());
+  return s;
+}
+
+/// A Laplacian with constraints that each join two of its points.
+csr_matrix<double> saddle_point(int side) {
+  const csr_matrix<double> laplacian = grid_matrix(grid{side, side});
+  const int n = laplacian.rows, constraints = n / 3;
+  csr_matrix<double> a{n + constraints, n + constraints, 1};
+  for (int i = 0; i < a.rows; ++i) {
+    if (i < n) laplacian.for_each_in_row(i, [&](int j, double value) { a.append(j, value); });
+    if (i < 3 * constraints && i % 3 < 2) a.append(n + i / 3, 1 + i % 3);
+    for (int k = 0; i >= n && k < 2; ++k) a.append(3 * (i - n) + k, 1 + k);
+    a.end_row();
+  }
+  return a;
+}
+
+/// Runs a phase that solves for the product of `whole` with ones. Returns the error, or infinity
+/// where x is not ones to so many roundings.
+template <class T>
+double error_for_ones(solver<T>& s, int phase, const csr_matrix<T>& whole, double roundings) {
+  const matrix<T> ones(whole.rows, 1, T{1}, 0);
+  matrix<T> b = times(whole, ones), x = b;
+  const int error = s.run(phase, b, x);
+  return error != 0 || close(x, ones, roundings) ? error : INFINITY;
+}
+
+/// The matrix with an entry on the diagonal that outweighs all others.
+template <class T>
+csr_matrix<T> pinned(const csr_matrix<T>& a, int node, double size) {
+  return with_values(
+      a, [&](int i, int j, T value) { return i == node && j == node ? number<T>(size) : value; });
+}
+
+TEST(accuracy, hard_matrices_are_solved_with_the_recommended_settings) {
+  const csr_matrix<double> shifted = grid_matrix(grid{.nx = 31, .ny = 22, .shift = 3}, 1);
+  for (const auto& [type, a] : {std::pair{11, unbalanced<double>(11, grid{20, 20}, 40, 400)},
+                                {-2, saddle_point(15)},
+                                {-2, shifted}}) {
+    solver<double> s(type, a);
+    for (const int route : {0, serial, levels, threaded, context}) {
+      recommended(s).set({{ZEB_KIV_SOLVE_PATH, route}, {ZEB_KIV_OVERWRITE_RHS, route % 2}});
+      EXPECT_LT(s.error_of(13, a, 1 + route % 3), 1e-14) << describe(a.rows, route);
+      EXPECT_LT(s.parameters[ZEB_KIV_STEPS_DONE], 10);
+    }
+  }
+
+  // The factorization does the forward step of the first solve, but not those of the corrections.
+  solver<double> stored(-2, shifted);
+  recommended(stored).set({{ZEB_KIV_OUT_OF_CORE, ZEB_KIV_PANEL_STORE}, {ZEB_KIV_MEMORY_KIB, 20}});
+  EXPECT_LT(stored.error_of(13, shifted), 1e-14);
+  EXPECT_GT(stored.parameters[ZEB_KIV_PERTURBED], 0);
+  EXPECT_GT(stored.parameters[ZEB_KIV_STEPS_DONE], 0);
+
+  solver<double> s(-2, shifted);
+  recommended(s).set({{ZEB_KIV_MOST_STEPS, 0}}).error_of(13, shifted);
+  EXPECT_GT(s.parameters[ZEB_KIV_PERTURBED], 0);
+  EXPECT_EQ(s.last_error, ZEB_KIV_INACCURATE);
+  EXPECT_GT(s.report().backward_error, 1000 * epsilon<double>);
+}
+
+TEST(accuracy, a_singular_matrix_is_told_by_its_residual) {
+  csr_matrix<double> a = grid_matrix(grid{6}, 1);
+  a.a.front() = a.a.back() = 1;
+  solver<double> s(-2, a);
+  matrix<double> b(6, 2, 0, 0), x = b;
+  b(0, 1) = 1;
+  EXPECT_EQ(recommended(s).run(13, b, x), ZEB_KIV_INACCURATE);
+  b(5, 1) = -1;
+  EXPECT_EQ(s.run(33, b, x), 0);
+  b(2, 0) = NAN;
+  EXPECT_EQ(s.run(33, b, x), ZEB_KIV_INACCURATE);
+  EXPECT_TRUE(std::isnan(s.report().backward_error));
+}
+
+ZEB_TYPED_SUITE(measured_solve, all_types);
+
+TYPED_TEST(measured_solve, huge_entries_leave_the_other_unknowns_alone) {
+  using T = TypeParam;
+  const double size = std::is_same_v<real_t<T>, float> ? 1e7 : 1e15;
+  const csr_matrix<T> rod = pinned(pinned(grid_matrix<T>(grid{6}, 1), 0, size), 5, size);
+  for (const int type : matrix_types<T>()) {
+    for (const auto& [entry, value] : {std::pair{ZEB_KIV_MATCHING, 0},
+                                       {ZEB_KIV_MATCHING, 1},
+                                       {ZEB_KIV_BLOCKS, 2},
+                                       {ZEB_KIV_BLOCKS, -80},
+                                       {ZEB_KIV_INVERSE, is_complex<T> ? 0 : 1}}) {
+      solver<T> s(type, rod, {{entry, value}});
+      EXPECT_EQ(error_for_ones(s, 13, rod, 100), 0) << describe(type, entry, value);
+      EXPECT_EQ(s.parameters[ZEB_KIV_PERTURBED], 0);
+    }
+  }
+}
+
+// The factor is that of a matrix 1 % off, so the first x is wrong in the third digit.
+TYPED_TEST(measured_solve, a_huge_row_hides_no_error_in_the_others) {
+  using T = TypeParam;
+  constexpr bool is_single = std::is_same_v<real_t<T>, float>;
+  const double size = is_single ? 1e7 : 1e15, roundings = is_single ? 1e3 : 1e5;
+  for (const int type : matrix_types<T>()) {
+    const csr_matrix<T> plain = matrix_of_type<T>(type, grid{9, 8}), a = pinned(plain, 30, size);
+    const auto change = [](int i, int j, T value) { return i == j ? value * T(1.01) : value; };
+    const csr_matrix<T> near = pinned(with_values(plain, change), 30, size);
+    solver<T> s(type, a, {{ZEB_KIV_MATCHING, 1}});
+    ASSERT_EQ(s.run(12), 0);
+    s.set_matrix(near);
+    for (const int entry : {ZEB_KIV_MOST_STEPS, ZEB_KIV_CGS_DIGITS}) {
+      s.set({{ZEB_KIV_MOST_STEPS, 0}, {entry, is_single ? 5 : 12}});
+      EXPECT_EQ(error_for_ones(s, 33, near, roundings), 0) << describe(type, entry);
+    }
+  }
+}
+
+// The stationary distribution of a walk round a ring: its states sum up to 1.
+TEST(accuracy, a_full_row_may_round_more_than_others) {
+  constexpr int n = 40000;
+  csr_matrix<double> a{n, n, 1};
+  const double forward = 0.6, backward = 0.3, either = forward + backward;
+  a.append(0, -either), a.append(1, backward), a.append(n - 1, forward), a.end_row();
+  for (int i = 1; i < n - 1; ++i) {
+    a.append(i - 1, forward), a.append(i, -either), a.append(i + 1, backward), a.end_row();
+  }
+  for (int j = 0; j < n; ++j) a.append(j, 1);
+  a.end_row();
+  matrix<double> b(n, 1, 0, 0), x = b;
+  b(n - 1, 0) = 1;
+  solver<double> s(11, a);
+  EXPECT_EQ(recommended(s).run(13, b, x), 0);
+  EXPECT_NEAR(x(n / 2, 0), 1.0 / n, 1e-6 / n);
+}
+
+// Against three times the factor's matrix, every correction doubles the error.
+TEST(accuracy, a_correction_that_makes_x_worse_is_taken_back) {
+  const csr_matrix<double> a = matrix_of_type<double>(11, grid{.nx = 9, .ny = 8, .unknowns = 2});
+  const csr_matrix<double> threefold =
+      with_values(a, [](int, int, double value) { return 3 * value; });
+  const matrix<double> b = right_hand_sides<double>(a.rows, 2);
+  for (const int blocks : {0, 2, -80}) {
+    for (int route = 0; route <= (blocks == 0 ? ZEB_KIV_SOLVE_CHUNKS : threaded); ++route) {
+      SCOPED_TRACE(describe("blocks", blocks, "route", route));
+      solver<double> s(11, a, {{ZEB_KIV_BLOCKS, blocks}, {ZEB_KIV_SOLVE_PATH, route}});
+      matrix<double> given = b, plain = b, x = b;
+      ASSERT_EQ(s.run(12), 0);
+      ASSERT_EQ(s.run(33, given, plain), 0);
+      s.set({{ZEB_KIV_MOST_STEPS, 20000}}).set_matrix(threefold);
+      EXPECT_EQ(s.run(33, given, x), ZEB_KIV_INACCURATE);
+      EXPECT_TRUE(same(x, plain));
+      EXPECT_EQ(s.parameters[ZEB_KIV_STEPS_DONE], 0);
+    }
+  }
+}
+
+// The iteration measures itself against the first solve, which a perturbed pivot makes huge or
+// inexact. It reports convergence in all three cases.
+TEST(accuracy, cgs_on_a_perturbed_factor_must_reach_its_digits) {
+  csr_matrix<double> singular = grid_matrix(grid{6}, 1);
+  singular.a.front() = singular.a.back() = 1;
+  const csr_matrix<double> regular = grid_matrix(grid{.nx = 6, .shift = -1}, 1),
+                           shifted = grid_matrix(grid{.nx = 31, .ny = 22, .shift = 3}, 1);
+  for (const auto& [factored, solved, digits, error] :
+       {std::tuple{singular, regular, 4, int{ZEB_KIV_INACCURATE}},
+        {shifted, shifted, 4, 0},
+        {shifted, shifted, 13, 0}}) {
+    solver<double> s(-2, factored, {{ZEB_KIV_MATCHING, 1}, {ZEB_KIV_PIVOTING, 1}});
+    ASSERT_EQ(s.run(12), 0);
+    ASSERT_GT(s.parameters[ZEB_KIV_PERTURBED], 0);
+    s.set({{ZEB_KIV_CGS_DIGITS, digits}}).set_matrix(solved);
+    s.error_of(33, solved);
+    EXPECT_EQ(s.last_error, error) << digits;
+    EXPECT_EQ(s.report().backward_error > std::pow(10.0, -digits), error != 0) << digits;
+  }
+}
+
+// In the first case the recurrence breaks down at (0, 24), with an increment of 0.
+TEST(accuracy, cgs_solves_with_values_far_from_those_of_the_factor) {
+  const auto matrix_of = [](const std::vector<double>& values) {
+    return csr_matrix<double>{2, 2, 1, {1, 3, 5}, {1, 2, 1, 2}, values};
+  };
+  for (int digits = 1; digits <= 12; ++digits) {
+    for (const auto& [values, expected] :
+         {std::pair{std::vector<double>{-4, -3, 7, 5}, std::pair{-10.0, 14.0}},
+          {{-3e-6, -4e-6, 6e-6, 6e-6}, {-2e6, 2e6}},
+          {{-3.1e4, -4e4, 6e4, 6e4}, {-2 / 0.9e4, 2 / 0.9e4}}}) {
+      solver<double> s(11, matrix_of({-3, -4, 6, 6}), {{ZEB_KIV_CGS_DIGITS, digits}});
+      ASSERT_EQ(s.run(12), 0);
+      s.set_matrix(matrix_of(values));
+      matrix<double> b(2, 1, 0, 0), x = b;
+      b(0, 0) = -2;
+      EXPECT_EQ(s.run(33, b, x), 0);
+      const double tolerance = 200 * std::pow(10.0, -digits) * expected.second;
+      EXPECT_NEAR(x(0, 0), expected.first, tolerance) << describe(digits, values[0]);
+      EXPECT_NEAR(x(1, 0), expected.second, tolerance) << describe(digits, values[0]);
+    }
+  }
+}
+
+TEST(accuracy, cgs_that_finds_no_solution_leaves_b) {
+  const csr_matrix<double> a = matrix_of_type<double>(11, grid{6});
+  solver<double> s(11, a, {{ZEB_KIV_CGS_DIGITS, 6}, {ZEB_KIV_OVERWRITE_RHS, 1}});
+  ASSERT_EQ(s.run(12), 0);
+  s.a.a[0] = NAN;
+  const matrix<double> given = right_hand_sides<double>(6);
+  matrix<double> b = given, x = b;
+  EXPECT_EQ(s.run(33, b, x), ZEB_KIV_INACCURATE);
+  EXPECT_TRUE(same(b, given));
+}
+
+}  // namespace
+}  // namespace zeb::test
