@@ -34,11 +34,14 @@ enum {
 
 /// The phases. A word of two digits runs the steps from the first digit to the second.
 enum {
+  /// Afterwards zeb_kiv_vortane_report tells the size of the factor and the work, before you pay
+  /// for them: random couplings can fill the whole matrix.
   ZEB_KIV_ANALYSE = 11,
   ZEB_KIV_ANALYSE_AND_FACTORIZE = 12,
   ZEB_KIV_ANALYSE_TO_SOLVE = 13,
   ZEB_KIV_FACTORIZE = 22,
   ZEB_KIV_FACTORIZE_AND_SOLVE = 23,
+  /// With the old factor, also if the values are new: those need ZEB_KIV_FACTORIZE_AND_SOLVE.
   ZEB_KIV_SOLVE = 33,
   /// The three steps of a solve; each takes as b the x of the one before. Round a Schur complement
   /// the first leaves the reduced right-hand side in the marked rows, the second solves with the
@@ -176,7 +179,7 @@ enum {
   ZEB_KIV_NO_MEMORY = -2,
   ZEB_KIV_DISK = -11,              ///< The file of the factor could not be written or read.
   ZEB_KIV_NAN = -13,               ///< See ZEB_KIV_CHECK_VALUES.
-  ZEB_KIV_BAD_INPUT = -21,         ///< An argument, or the pattern.
+  ZEB_KIV_BAD_INPUT = -21,         ///< See message_level: with 1 you are told what it is.
   ZEB_KIV_BAD_SETTINGS = -22,      ///< An entry out of range, or one that the route cannot serve.
   ZEB_KIV_WRONG_PHASE = -23,       ///< No analysis, or no sound factor under this number.
   ZEB_KIV_SINGULAR_PATTERN = -24,  ///< No order of the rows fills the diagonal.
@@ -194,7 +197,9 @@ enum {
 ///   permutation                  never an ordering: n marks for ZEB_KIV_SCHUR and ZEB_KIV_PARTIAL,
 ///                                the list of ZEB_KIV_CHANGED_ROWS, and otherwise null
 ///   b, x                         two distinct arrays of `nrhs` columns of n, one after another
-///   message_level                0 prints nothing. With 1, some routes print their progress
+///   message_level                0 prints nothing. With 1, some routes print their progress, and
+///                                standard error tells the cause of a ZEB_KIV_BAD_INPUT. Its rows
+///                                count from the same base as the columns
 ///
 /// The handle holds null pointers at first and serves one call at a time. It keeps the pattern,
 /// matching and scaling of the last analysis, and a factor for each matrix number from 1 to

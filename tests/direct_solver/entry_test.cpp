@@ -1,5 +1,6 @@
 /// What the entry accepts and refuses, and what it makes of a careless matrix.
 
+#include <cstring>
 #include <functional>
 
 #include "tests/direct_solver/solver.hpp"
@@ -14,33 +15,56 @@ constexpr double accurate = 20 * epsilon<double>;
 
 csr_matrix<> small_matrix(int type) { return matrix_of_type<double>(type, grid{6, 5}); }
 
+/// What a call writes to standard error at message level 1.
+std::string complaint_of(const std::function<void()>& call) {
+  testing::internal::CaptureStderr();
+  call();
+  return testing::internal::GetCapturedStderr();
+}
+
 TEST(solver_entry, refuses_bad_arguments_before_it_allocates_and_keeps_the_old_factor) {
   const std::pair<const char*, std::function<void(real_solver&)>> faults[] = {
-      {"type", [](real_solver& s) { s.type = 1; }},
-      {"order", [](real_solver& s) { s.a.rows = -1; }},
-      {"matrix 0", [](real_solver& s) { s.matrix_number = 0; }},
-      {"matrix beyond", [](real_solver& s) { s.matrix_number = 2; }},
-      {"first start", [](real_solver& s) { s.a.ia[0] = 0; }},
-      {"falling start", [](real_solver& s) { s.a.ia[4] = s.a.ia[5] + 1; }},
-      {"column 0", [](real_solver& s) { s.a.ja[0] = 0; }},
-      {"column beyond", [](real_solver& s) { s.a.ja.back() = 31; }},
-      {"lower triangle", [](real_solver& s) { s.a.ja.back() = 29; }},
-      {"no values", [](real_solver& s) { s.a.a.clear(); }},
-      {"no marks", [](real_solver& s) {
+      {"there is no matrix type 1", [](real_solver& s) { s.type = 1; }},
+      {"n = -1 or nrhs = 0 is negative", [](real_solver& s) { s.a.rows = -1; }},
+      {"matrix number 0 is not from 1 to 1", [](real_solver& s) { s.matrix_number = 0; }},
+      {"matrix number 2 is not from 1 to 1", [](real_solver& s) { s.matrix_number = 2; }},
+      {"the row starts begin with 0; without ZEB_KIV_ZERO_BASED, with 1",
+       [](real_solver& s) { s.a.ia[0] = 0; }},
+      {"the row starts begin with 1; under ZEB_KIV_ZERO_BASED, with 0",
+       [](real_solver& s) {
+         s.set({{ZEB_KIV_ZERO_BASED, 1}});
+       }},
+      {"the row starts look like 64-bit integers; they have 32 bits",
+       [](real_solver& s) {
+         const std::vector<std::int64_t> wide(s.a.ia.begin(), s.a.ia.end());
+         std::memcpy(s.a.ia.data(), wide.data(), s.a.ia.size() * sizeof(int));
+       }},
+      {"row 5 ends before it starts", [](real_solver& s) { s.a.ia[4] = s.a.ia[5] + 1; }},
+      {"row 1 has an entry in column 0; the columns are 1 to 30",
+       [](real_solver& s) { s.a.ja[0] = 0; }},
+      {"row 30 has an entry in column 31; the columns are 1 to 30",
+       [](real_solver& s) { s.a.ja.back() = 31; }},
+      {"row 30 has an entry below the diagonal; this type stores the upper triangle",
+       [](real_solver& s) { s.a.ja.back() = 29; }},
+      {"phase 12 needs values, not a null pointer", [](real_solver& s) { s.a.a.clear(); }},
+      {"phase 12 needs marks in the permutation argument, not a null pointer", [](real_solver& s) {
          s.set({{ZEB_KIV_PARTIAL, 1}});
        }}};
   const csr_matrix<> whole = small_matrix(-2);
-  for (const auto& [name, spoil] : faults) {
-    SCOPED_TRACE(name);
+  for (const auto& [mistake, spoil] : faults) {
+    SCOPED_TRACE(mistake);
     real_solver s(-2, whole);
     ASSERT_EQ(s.run(12), 0);
     spoil(s);
-    {
+    s.message_level = 1;
+    const std::string complaint = complaint_of([&] {
       const core_watch watch;
       EXPECT_EQ(s.run(12), ZEB_KIV_BAD_INPUT);
       EXPECT_EQ(watch.requests, 0);
-    }
-    s.type = -2, s.matrix_number = 1, s.parameters = {};
+    });
+    EXPECT_EQ(complaint, "zeb: " + std::string(mistake) + '\n');
+
+    s.type = -2, s.matrix_number = 1, s.message_level = 0, s.parameters = {};
     s.set_matrix(whole);
     EXPECT_LE(s.error_of(33, whole), accurate);
   }
@@ -65,15 +89,26 @@ TEST(solver_entry, checks_later_phases_against_the_analysis) {
             ZEB_KIV_BAD_SETTINGS);
   EXPECT_EQ(zeb_kiv_vortane_schur(s.handle.data(), nullptr, nullptr, x.data()),
             ZEB_KIV_BAD_SETTINGS);
-  EXPECT_EQ(s.run(33, b.data(), b.data(), 1), ZEB_KIV_BAD_INPUT);
-  EXPECT_EQ(s.run(33, nullptr, x.data(), 1), ZEB_KIV_BAD_INPUT);
-  EXPECT_EQ(s.run(33, b.data(), x.data(), -1), ZEB_KIV_BAD_INPUT);
+  EXPECT_EQ(complaint_of([&] { s.run(33, b.data(), b.data(), 1); }), "");
+  s.message_level = 1;
+  EXPECT_EQ(complaint_of([&] {
+              EXPECT_EQ(s.run(33, b.data(), b.data(), 1), ZEB_KIV_BAD_INPUT);
+              EXPECT_EQ(s.run(33, nullptr, x.data(), 1), ZEB_KIV_BAD_INPUT);
+              EXPECT_EQ(s.run(33, b.data(), x.data(), -1), ZEB_KIV_BAD_INPUT);
+            }),
+            "zeb: b and x are the same array\n"
+            "zeb: phase 33 needs b and x, not a null pointer\n"
+            "zeb: n = 30 or nrhs = -1 is negative\n");
   EXPECT_EQ(s.run(33, nullptr, nullptr, 0), 0);
   for (int* const changed : {&s.type, &s.a.rows}) {
     const int kept = std::exchange(*changed, 11);
-    EXPECT_EQ(s.run(22), ZEB_KIV_BAD_INPUT);
+    const std::string complaint = complaint_of([&] { EXPECT_EQ(s.run(22), ZEB_KIV_BAD_INPUT); });
+    EXPECT_EQ(complaint, changed == &s.type
+                             ? "zeb: type 2 and n = 30 were analysed, not type 11 and n = 30\n"
+                             : "zeb: type 2 and n = 30 were analysed, not type 2 and n = 11\n");
     *changed = kept;
   }
+  s.message_level = 0;
   s.matrix_number = 2;
   EXPECT_EQ(s.run(33, b, x), ZEB_KIV_WRONG_PHASE);
 

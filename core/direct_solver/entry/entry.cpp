@@ -22,6 +22,10 @@ struct request {
   callers_pattern pattern() const {
     return {n, row_starts, columns, facts.analysis.zero_based ? 0 : 1};
   }
+
+  int lacks(const char* array) const {
+    return bad_input(plan.msglvl, "phase %d needs %s, not a null pointer", plan.phase, array);
+  }
 };
 
 void release(void** handle) {
@@ -49,13 +53,15 @@ int check_analysis(request& r) {
   const std::optional<analysis_settings> settings = read_analysis_settings(r.parameters, r.type);
   if (!settings) return ZEB_KIV_BAD_SETTINGS;
   r.facts = {.type = r.type, .analysis = *settings, .ns = 0};
-  if (offset{r.n} * std::max(settings->blocks, 1) >= INT32_MAX) return ZEB_KIV_BAD_INPUT;
-  if (!is_valid(r.pattern(), r.type)) return ZEB_KIV_BAD_INPUT;
+  if (offset{r.n} * std::max(settings->blocks, 1) >= INT32_MAX) {
+    return bad_input(r.plan.msglvl, "the matrix has too many rows");
+  }
+  if (const int error = check_pattern(r.pattern(), r.type, r.plan.msglvl)) return error;
   if (r.n == 0) return ZEB_KIV_SUCCESS;
 
-  if (settings->matching && r.values == nullptr) return ZEB_KIV_BAD_INPUT;
+  if (settings->matching && r.values == nullptr) return r.lacks("values");
   if (settings->partial || settings->schur != 0) {
-    if (r.plan.permutation == nullptr) return ZEB_KIV_BAD_INPUT;
+    if (r.plan.permutation == nullptr) return r.lacks("marks in the permutation argument");
     r.facts.ns = count_marked(r.plan.permutation, r.n);
   }
   return settings->schur != 0 && r.facts.ns == 0 ? ZEB_KIV_BAD_SETTINGS : ZEB_KIV_SUCCESS;
@@ -64,7 +70,11 @@ int check_analysis(request& r) {
 int check_against_analysis(request& r) {
   const solver_state_base* const state = state_of(r.plan.handle);
   if (state == nullptr) return ZEB_KIV_WRONG_PHASE;
-  if (r.type != state->type || r.n != state->nrows / state->block_size) return ZEB_KIV_BAD_INPUT;
+  const int analysed = state->nrows / state->block_size;
+  if (r.type != state->type || r.n != analysed) {
+    return bad_input(r.plan.msglvl, "type %d and n = %d were analysed, not type %d and n = %d",
+                     state->type, analysed, r.type, r.n);
+  }
   r.facts = facts_of(*state);
   return ZEB_KIV_SUCCESS;
 }
@@ -82,10 +92,14 @@ int check_factorization(request& r) {
   if (!phase_factorizes(plan.phase) || r.n == 0) return ZEB_KIV_SUCCESS;
 
   const bool fills_x = r.facts.analysis.schur != 0 && !r.facts.analysis.schur_as_csr;
-  const bool has_bad_list = is_change_list_in_force(stored_factor(r), *settings) &&
-                            !is_valid_change_list(plan.permutation, r.n);
-  const bool is_bad = r.values == nullptr || (fills_x && r.x == nullptr) || has_bad_list;
-  return is_bad ? ZEB_KIV_BAD_INPUT : ZEB_KIV_SUCCESS;
+  if (r.values == nullptr) return r.lacks("values");
+  if (fills_x && r.x == nullptr) return r.lacks("x for the Schur complement");
+  if (is_change_list_in_force(stored_factor(r), *settings) &&
+      !is_valid_change_list(plan.permutation, r.n)) {
+    return bad_input(plan.msglvl,
+                     "the list of changed rows is missing or names no row of the matrix");
+  }
+  return ZEB_KIV_SUCCESS;
 }
 
 int check_solve(request& r) {
@@ -110,9 +124,9 @@ int check_solve(request& r) {
   plan.solve_by = *route;
 
   const bool needs_values = is_whole_solve(plan.phase) && settings->partial == 0;
-  const bool is_bad =
-      r.b == nullptr || r.x == nullptr || r.b == r.x || (needs_values && r.values == nullptr);
-  return is_bad ? ZEB_KIV_BAD_INPUT : ZEB_KIV_SUCCESS;
+  if (r.b == nullptr || r.x == nullptr) return r.lacks("b and x");
+  if (r.b == r.x) return bad_input(plan.msglvl, "b and x are the same array");
+  return needs_values && r.values == nullptr ? r.lacks("values") : ZEB_KIV_SUCCESS;
 }
 
 /// Checks the steps that follow the analysis, and chooses their routes.
@@ -128,9 +142,14 @@ int check(request& r) {
   const call_plan& plan = r.plan;
   const bool is_phase =
       phase_analyses(plan.phase) || phase_factorizes(plan.phase) || phase_solves(plan.phase);
-  if (!is_phase || !is_matrix_type(r.type) || r.n < 0 || plan.nrhs < 0 || plan.matrix_number < 1 ||
-      plan.matrix_number > r.most_factors) {
-    return ZEB_KIV_BAD_INPUT;
+  if (!is_phase) return bad_input(plan.msglvl, "there is no phase %d", plan.phase);
+  if (!is_matrix_type(r.type)) return bad_input(plan.msglvl, "there is no matrix type %d", r.type);
+  if (r.n < 0 || plan.nrhs < 0) {
+    return bad_input(plan.msglvl, "n = %d or nrhs = %d is negative", r.n, plan.nrhs);
+  }
+  if (plan.matrix_number < 1 || plan.matrix_number > r.most_factors) {
+    return bad_input(plan.msglvl, "matrix number %d is not from 1 to %d", plan.matrix_number,
+                     r.most_factors);
   }
   const int error = phase_analyses(plan.phase) ? check_analysis(r) : check_against_analysis(r);
   return error != 0 ? error : plan_routes(r);
@@ -289,6 +308,8 @@ ZEB_API void zeb_kiv_vortane(void** handle, const int* most_factors, const int* 
                   .parameters = parameters,
                   .b = b,
                   .x = x});
+  } else if (message_level != nullptr) {
+    bad_input(*message_level, "an argument that this phase needs is a null pointer");
   }
   if (error != nullptr) *error = status;
 }

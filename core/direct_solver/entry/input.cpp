@@ -1,5 +1,7 @@
 #include "core/direct_solver/entry/input.hpp"
 
+#include <cstdarg>
+#include <cstdio>
 #include <functional>
 
 #include "core/direct_solver/entry/phases.hpp"
@@ -43,21 +45,73 @@ void append_clean_row(const callers_pattern& given, int row, bool with_diagonal,
   }
 }
 
-}  // namespace
-
-bool is_valid(const callers_pattern& given, int type) {
-  if (given.n == 0) return true;
-  if (given.row_starts == nullptr || given.row_starts[0] != given.base) return false;
-  if (!std::is_sorted(given.row_starts, given.row_starts + given.n + 1)) return false;
-  if (given.entries() == INT32_MAX) return false;
-  if (given.columns == nullptr) return given.entries() == 0;
-  for (int row = 0; row < given.n; ++row) {
-    const int lowest = (is_unsymmetric(type) ? 0 : row) + given.base;
-    for (const int column : columns_of(given, row)) {
-      if (column < lowest || column - given.base >= given.n) return false;
-    }
+/// 64-bit indices, read as 32-bit ones, have a 0 at every other place.
+bool look_like_64_bits(const int* starts, int count) {
+  for (int i = 1; i < count; i += 2) {
+    if (starts[i] != 0) return false;
   }
   return true;
+}
+
+/// Why these row starts are refused. It looks only once they are.
+int refuse_starts(const callers_pattern& given, int message_level) {
+  const int *const starts = given.row_starts, *const end = starts + given.n + 1;
+  if (starts[0] != given.base) {
+    return bad_input(message_level, "the row starts begin with %d; %s ZEB_KIV_ZERO_BASED, with %d",
+                     starts[0], given.base == 0 ? "under" : "without", given.base);
+  }
+  if (look_like_64_bits(starts, given.n + 1)) {
+    return bad_input(message_level, "the row starts look like 64-bit integers; they have 32 bits");
+  }
+  const auto row = std::is_sorted_until(starts, end) - starts - 1 + given.base;
+  return bad_input(message_level, "row %td ends before it starts", row);
+}
+
+int refuse_column(const callers_pattern& given, int row, int column, int message_level) {
+  const int first = given.base, last = given.n - 1 + given.base;
+  if (column < first || column > last) {
+    return bad_input(message_level, "row %d has an entry in column %d; the columns are %d to %d",
+                     row + given.base, column, first, last);
+  }
+  return bad_input(message_level,
+                   "row %d has an entry below the diagonal; this type stores the upper triangle",
+                   row + given.base);
+}
+
+}  // namespace
+
+int bad_input(int message_level, const char* mistake, ...) {
+  if (message_level != 1) return ZEB_KIV_BAD_INPUT;
+  char text[200];
+  std::va_list values;
+  va_start(values, mistake);
+  std::vsnprintf(text, sizeof text, mistake, values);
+  va_end(values);
+  std::fprintf(stderr, "zeb: %s\n", text);
+  return ZEB_KIV_BAD_INPUT;
+}
+
+int check_pattern(const callers_pattern& given, int type, int message_level) {
+  const int *const starts = given.row_starts, n = given.n;
+  if (n == 0) return ZEB_KIV_SUCCESS;
+  if (starts == nullptr) return bad_input(message_level, "the row starts are a null pointer");
+  if (starts[0] != given.base || !std::is_sorted(starts, starts + n + 1)) {
+    return refuse_starts(given, message_level);
+  }
+  if (given.entries() == INT32_MAX) return bad_input(message_level, "there are too many entries");
+  if (given.columns == nullptr) {
+    if (given.entries() == 0) return ZEB_KIV_SUCCESS;
+    return bad_input(message_level, "the columns are a null pointer");
+  }
+  for (int row = 0; row < n; ++row) {
+    const int lowest = (is_unsymmetric(type) ? 0 : row) + given.base;
+    for (const int column : columns_of(given, row)) {
+      if (column < lowest || column - given.base >= n) {
+        return refuse_column(given, row, column, message_level);
+      }
+    }
+  }
+  return ZEB_KIV_SUCCESS;
 }
 
 int count_marked(const int* marks, int n) {

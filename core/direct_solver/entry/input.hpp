@@ -22,9 +22,13 @@ inline array<int> shifted(const int* indices, std::size_t count, int shift) {
   return copy;
 }
 
-/// Whether the arrays are there, the row starts rise from the base, and every column lies in the
-/// matrix and, for a symmetric type, in its upper triangle.
-bool is_valid(const callers_pattern& given, int type);
+/// Returns ZEB_KIV_BAD_INPUT. At message level 1 it first says on standard error which mistake it
+/// is.
+__attribute__((format(printf, 2, 3))) int bad_input(int message_level, const char* mistake, ...);
+
+/// Checks that the arrays are there, that the row starts rise from the base, and that every column
+/// lies in the matrix and, for a symmetric type, in its upper triangle.
+int check_pattern(const callers_pattern& given, int type, int message_level);
 
 /// The number of rows that the permutation argument marks.
 int count_marked(const int* marks, int n);
