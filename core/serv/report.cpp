@@ -14,7 +14,7 @@ const char* catalogue_text(int number) {
     case zeb::core::message::vector_math_service_missing:
       return "zeb: the vector-math kernel module lacks %s.\n";
     case zeb::core::message::no_eigenvalue_found:
-      return "zeb: no eigenvalue was found in the interval.\n";
+      return "zeb: no eigenvalue was found in the interval; see zeb/sparse/eigen.h.\n";
     default:
       return nullptr;
   }
@@ -22,16 +22,15 @@ const char* catalogue_text(int number) {
 
 }  // namespace
 
-void zeb_serv_print(int mode, int number, int count, ...) noexcept {
-  std::FILE* const stream = mode == 0 ? stdout : stderr;
+void zeb_serv_print(int, int number, int count, ...) noexcept {
   const char* const text = catalogue_text(number);
   if (text == nullptr) {
-    std::fprintf(stream, "zeb: message %d.\n", number);
+    std::fprintf(stderr, "zeb: message %d.\n", number);
     return;
   }
   std::va_list arguments;
   va_start(arguments, count);
-  std::vfprintf(stream, text, arguments);
+  std::vfprintf(stderr, text, arguments);
   va_end(arguments);
 }
 

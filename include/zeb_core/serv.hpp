@@ -38,8 +38,8 @@ ZEB_DECLARE(int zeb_serv_lsame(const char* a, const char* b))
 /// Reports that the argument at `position` (from 1) of a routine is wrong, and returns.
 ZEB_DECLARE(void zeb_serv_xerbla(const char* routine, const int* position, int routine_length))
 
-/// Prints message `number` of the catalogue (`zeb::core::message`) with its `count` arguments: in
-/// mode 0 to standard output, in mode 1 to standard error.
+/// Prints message `number` of the catalogue (`zeb::core::message`) with its `count` arguments to
+/// standard error, in either mode.
 ZEB_DECLARE(void zeb_serv_print(int mode, int number, int count, ...))
 
 /// Is told how far a long computation has come; non-zero asks it to stop. This one returns 0: an

@@ -116,14 +116,13 @@ TEST(growth, both_iterations_enlarge_a_block_that_is_too_small) {
     for (int i = 0; i < pairs.count; ++i) EXPECT_NEAR(pairs.values[i], exact.spectrum[i], 1e-8);
   }
 
-  testing::internal::CaptureStdout();
+  testing::internal::CaptureStderr();
   EXPECT_EQ(eigen::status_of([&] {
               contour_pairs(op, {{-2, -1}, {0, 8}, 0}, parameters);
             }),
             ZEB_SPARSE_FAILED);
-  std::fflush(stdout);
-  EXPECT_EQ(testing::internal::GetCapturedStdout(),
-            "zeb: no eigenvalue was found in the interval.\n");
+  EXPECT_EQ(testing::internal::GetCapturedStderr(),
+            "zeb: no eigenvalue was found in the interval; see zeb/sparse/eigen.h.\n");
 }
 
 TEST(contour_solver, finds_an_inner_interval_and_tells_what_went_wrong) {
