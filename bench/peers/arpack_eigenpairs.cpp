@@ -11,10 +11,12 @@ long arpack_eigenpairs(const reverse_problem& problem, eigen_request request) {
   const int n = problem.n, k0 = request.k0, basis = request.basis,
             work_length = basis * (basis + 8);
   const char *kind = problem.b ? "G" : "I", *end = request.largest ? "LA" : "SA";
+  const bool inverts = bool(problem.solve_a);
   std::vector<double> residual(n), v(std::size_t(n) * basis), vectors(3 * n), work(work_length),
       e(k0);
   int wish = 0, info = 0, places[14] = {};
-  int settings[11] = {1, 0, 10000, 1, 0, 0, problem.b ? 2 : 1};  // Exact shifts, restarts, mode.
+  // Exact shifts, restarts, mode.
+  int settings[11] = {1, 0, 10000, 1, 0, 0, inverts ? 3 : problem.b ? 2 : 1};
   long products = 0;
   while (true) {
     dsaupd_c(&wish, kind, n, end, k0, request.tolerance, residual.data(), basis, v.data(), n,
@@ -27,6 +29,12 @@ long arpack_eigenpairs(const reverse_problem& problem, eigen_request request) {
     }
     if (!request.may_go_on()) return products;
     ++products;
+    if (inverts) {
+      double* const bx = &vectors[places[2] - 1];
+      if (wish == -1) problem.b(x, bx);  // Later the solver has it already.
+      problem.solve_a(bx, y);
+      continue;
+    }
     problem.a(x, y);
     if (problem.b) {
       std::copy_n(y, n, x);  // A pencil wants A x back in place of x.

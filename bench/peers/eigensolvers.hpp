@@ -19,10 +19,11 @@ struct eigen_request {
 using vector_map = std::function<void(const double* x, double* y)>;
 
 /// A symmetric problem of order n, by the caller's products; for a pencil also by B and its
-/// inverse.
+/// inverse. If the inverse of A is given, the solver inverts, with a shift of 0, and its largest
+/// values belong to the smallest of the pencil.
 struct reverse_problem {
   int n;
-  vector_map a, b = {}, solve_b = {};
+  vector_map a, b = {}, solve_b = {}, solve_a = {};
 };
 
 /// All return the number of products with the operator.

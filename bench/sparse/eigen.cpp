@@ -8,6 +8,7 @@
 #include <cstdlib>
 
 #include "bench/bench.hpp"
+#include "bench/peers/direct_solvers.hpp"
 #include "bench/peers/eigensolvers.hpp"
 #include "tests/support/sparse_handle.hpp"
 #include "zeb_core/feast.hpp"
@@ -218,6 +219,29 @@ const family pencil("sparse/gv", [] {
   std::vector<counting_peer> peers;
   add_arpack(peers, {n, product_with(a), product_with(b), solve}, call.request());
   measure_with("d_gv 301 x 199, 10 largest", call.gv(a, b), peers);
+});
+
+/// Its peer is given CHOLMOD, whose analysis and factorization count too.
+const family lowest_modes("sparse/gv/lowest", [] {
+  const test::grid shape{54, 52, 50};
+  csr_matrix<> stiffness = test::grid_matrix(shape), mass = stiffness;
+  for (double& value : mass.a) value = value > 0 ? 1 : 0.125;
+  const handle k = test::handle_of(stiffness), m = test::handle_of(mass);
+  eigen_call call("L", 10, stiffness.rows);
+  std::vector<counting_peer> peers;
+  if constexpr (ZEB_WITH_ARPACK && ZEB_WITH_CHOLMOD) {
+    peers.push_back({"ARPACK with shift and invert", [&, whole = test::grid_matrix(shape, 1)] {
+                       const auto factor = cholmod_solver({2, whole, {}});
+                       factor->factorize();
+                       const vector_map solve = [&](const double* x, double* y) {
+                         factor->solve(x, y, 1);
+                       };
+                       return arpack_eigenpairs(
+                           {.n = stiffness.rows, .a = {}, .b = product_with(m), .solve_a = solve},
+                           call.request());
+                     }});
+  }
+  measure_with("d_gv 54 x 52 x 50, 10 lowest modes", call.gv(m, k), peers);
 });
 
 const family singular_values("sparse/svd/krylov", [] {

@@ -8,7 +8,7 @@
 ///   d  double    z  zeb_complex_double
 ///
 /// Matrices are column-major with a leading dimension. Sizes and indices are 32-bit integers. An
-/// option is decided by its first character, in either case; no routine has hidden string lengths.
+/// option is its first character, as a rule in either case; no routine has hidden string lengths.
 #pragma once
 
 #include <stddef.h>

@@ -15,7 +15,9 @@
 /// not checked.
 ///
 /// There are two methods, and neither shifts and inverts, so both are slow at the small end of an
-/// ill-conditioned matrix.
+/// ill-conditioned matrix. For the smallest values of a positive definite A, or of a pencil (A, B),
+/// as the lowest modes of a mesh, ask gv for the largest e of (I, A) or (B, A): lambda = 1 / e, and
+/// A is factorized once. If A is singular, put A + s B in its place, and lambda = 1 / e - s.
 ///
 /// - Krylov-Schur returns k0 values, also when it reaches the iteration limit: the status is then
 ///   still OK, so read `res`. It often misses copies of a multiple eigenvalue, as a square grid has
@@ -23,9 +25,9 @@
 ///   element of A x - lambda B x; either is divided by |lambda|.
 /// - The contour method places an interval at the wanted end and finds all values in it, so k may
 ///   be below k0. It suits many values and multiple ones. For a few that lie close together,
-///   measured by the whole spectrum, it may give FAILED and print a line to standard output. A
-///   residual is |A x - lambda B x| / |B x|, divided by the larger end of the interval. `x` may be
-///   null.
+///   measured by the whole spectrum, it may give FAILED and print a line to standard error: take
+///   Krylov-Schur. A residual is |A x - lambda B x| / |B x|, divided by the larger end of the
+///   interval. `x` may be null.
 #pragma once
 
 #include "zeb/sparse/codes.h"
@@ -85,10 +87,10 @@ ZEB_DECLARE_REAL(ZEB_SPARSE_EV, zeb_sparse_, _ev_i4)
 ZEB_DECLARE_REAL(ZEB_SPARSE_GV, zeb_sparse_, _gv_i4)
 
 /// zeb_sparse_?_svd_i4: singular values, with the left vectors in `xl` if `which_vectors` is "L",
-/// or the right ones in `xr` if it is "R"; the other array may be null. A left vector u has an
-/// element for each row, a right one v for each column, and A v = sigma u gives one from the other.
-/// They are found as the eigenpairs of A A^T or A^T A, whose residuals `res` holds, so their
-/// squares must lie well within the range of the precision.
+/// or the right ones in `xr` if it is "R", in upper case too; the other array may be null. A left
+/// vector u has an element for each row, a right one v for each column, and A v = sigma u gives one
+/// from the other. They are found as the eigenpairs of A A^T or A^T A, whose residuals `res` holds,
+/// so their squares must lie well within the range of the precision.
 ///
 /// The smallest values are always those of the shorter side. The longer side's vectors follow from
 /// them, and then a value that cannot be told from 0 gives FAILED. So does a square that rounding
