@@ -34,7 +34,8 @@ run: configure
 	$(call compile,tour)
 	@$(MEASURED) $(BUILD)/bin/tour
 
-test: build
+test: configure
+	$(call compile,tests/all zeb_index)
 	@echo "==> Running the tests"
 	@$(if $(filter thread,$(SANITIZE)),$(FIXED_ADDRESSES)) ctest --test-dir $(BUILD) --output-on-failure --parallel 4 --no-tests=error
 

@@ -12,7 +12,7 @@ add_custom_command(OUTPUT ${index} DEPENDS ${indexer} ${public_headers}
                    COMMAND ${indexer} ${CMAKE_C_COMPILER} ${PROJECT_SOURCE_DIR}/include ${index})
 add_custom_target(zeb_index ALL DEPENDS ${index})
 
-install(DIRECTORY include/ TYPE INCLUDE)
+install(DIRECTORY include/zeb TYPE INCLUDE)
 install(FILES ${index} DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/zeb)
 install(FILES NOTICE TYPE DOC)
 install(TARGETS zeb zeb_parallel zeb_core EXPORT zeb)

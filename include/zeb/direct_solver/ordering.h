@@ -43,7 +43,8 @@ enum {
             int* perm, int* iperm, const int* spare, int* tree, int* parts, int* error)
 ZEB_DECLARE(ZEB_KIV_METIS_NODEND(zeb_kiv_metis_nodend_vortane_vyn))
 
-/// The records of zeb_core/direct_solver/ordering.hpp, which the core's routines fill.
+/// The records that the core's routines fill, in the sources in
+/// zeb_core/direct_solver/ordering.hpp.
 typedef struct zeb_kiv_metis_control zeb_kiv_metis_control;
 typedef struct zeb_kiv_metis_graph zeb_kiv_metis_graph;
 
