@@ -21,5 +21,6 @@ int main(void) {
     fprintf(stderr, "the sparse QR reports status %d\n", status);
     return 1;
   }
+  // Dependent columns would give the same status, and a huge x.
   printf("%g %g\n", x[0], x[1]);
 }

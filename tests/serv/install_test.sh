@@ -4,7 +4,7 @@ source "$(dirname "$0")/check.sh"
 build=$1 user=$(realpath "$(dirname "$0")/user") prefix=$scratch/prefix
 examples=$user/../../../examples
 multiply=$examples/multiply.c product=$'58 64\n139 154'
-transpose=$'(0, 0) 1\n(1, 1) 4\n(2, 0) 5'
+entries=$'(0, 0) 1\n(0, 2) 5\n(1, 1) 4'
 strict=(-std=c11 -Wall -Wextra -Wpedantic -Wstrict-prototypes -Werror)
 
 cmake --install "$build" --prefix "$prefix" >/dev/null
@@ -38,12 +38,17 @@ by_pkg_config() {
     LD_LIBRARY_PATH=$(pkg-config --variable=libdir zeb) "$scratch/program"
 }
 expect "$product" by_pkg_config "$multiply"
-expect "$transpose" by_pkg_config "$examples/sparse_transpose.c"
+expect "$entries" by_pkg_config "$examples/triplets_to_csr.c"
 expect $'0.000967\n0.003869\n0.008701' by_pkg_config "$examples/eigenvalues.c"
+expect $'9.8696\n39.4785\n88.8271' by_pkg_config "$examples/vibration.c"
 expect $'1 2 3\n2 4 2' by_pkg_config "$examples/solve.c"
 expect "1 2" by_pkg_config "$examples/least_squares.c"
 expect "99 2500" by_pkg_config "$examples/conjugate_gradients.c"
 expect "1.25 2" by_pkg_config "$examples/poisson.c"
+if python3 -c 'import numpy' 2>/dev/null; then
+  expect "1.0 2.0 3.0" env LD_LIBRARY_PATH="$(pkg-config --variable=libdir zeb)" \
+    python3 "$examples/solve.py"
+fi
 expect "both libraries" by_pkg_config "$user/core_only.c"
 expect started by_pkg_config "$user/small_stack.c"
 
