@@ -3,8 +3,9 @@
 ///
 ///   zeb_sparse_d_qr_i4(ZEB_SPARSE_PLAIN, a, general, ZEB_SPARSE_ROW_MAJOR, 1, x, 1, b, 1);
 ///
-/// A well-conditioned fit is up to 40 times as fast by the normal equations A'A x = A'b: take A'A
-/// from zeb_sparse_syrk_i4, its arrays from export, and x from the direct solver.
+/// A well-conditioned fit is up to 40 times as fast by the normal equations A'A x = A'b: syrk with
+/// ZEB_SPARSE_TRANSPOSED makes the upper triangle of A'A, and the direct solver takes its arrays,
+/// which export lends.
 ///
 /// Step by step, a program calls
 ///
