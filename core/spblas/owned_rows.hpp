@@ -106,7 +106,8 @@ bool owned_rows_pay(matrix_form form, const csr_rows<T>& a, int m,
   if (form.where == placement::as_stored || threads == 1 || columns == 1) return false;
   if (result.row_major() ? !result.has_narrow_parts(threads) : columns >= 4 * threads) return false;
   if (result.row_major() && form.where == placement::mirrored) return true;
-  const reach sample = reach_of(a, balanced_share(reach_blocks / 2, reach_blocks, m));
+  const int blocks = std::min(reach_blocks, m);
+  const reach sample = reach_of(a, balanced_share(blocks / 2, blocks, m));
   return sample.highest - sample.lowest < result.rows / 4;
 }
 

@@ -18,10 +18,19 @@ namespace zeb::core::spblas {
 
 inline constexpr int cache_line = 64;
 
+/// The entries of some rows, which may lie in any order and with gaps.
+template <class T>
+std::int64_t entries_of(const csr_rows<T>& a, share rows) {
+  if (a.pntre == a.pntrb + 1) return entries_in(a.pntrb, a.pntre, rows);
+  std::int64_t sum = 0;
+  for (int i = rows.first; i < rows.end(); ++i) sum += a.entries(i).count;
+  return sum;
+}
+
 /// An entry that is a block counts as the `area` of elements in it.
 template <class T>
 int threads_for(const csr_rows<T>& a, share rows, std::int64_t area = 1) {
-  const bool is_small = entries_in(a.pntrb, a.pntre, rows) * area < fewest_entries_for_threads;
+  const bool is_small = entries_of(a, rows) * area < fewest_entries_for_threads;
   return is_small ? 1 : zeb_serv_get_max_threads();
 }
 
@@ -35,6 +44,19 @@ void share_out_pieces(int threads, int pieces, Body body) {
   threads == 1 ? take_pieces(0, 1) : run_sections(std::min(threads, pieces), take_pieces);
 }
 
+/// How to cut some rows of A into pieces with about equally many entries: share_of(piece, pieces).
+/// Rows that do not lie in their order are counted instead.
+template <class T>
+auto cut_by_entries(const csr_rows<T>& a, share rows) {
+  const int* const starts = a.pntrb + rows.first;
+  const bool in_order = a.pntre == a.pntrb + 1 || std::is_sorted(starts, starts + rows.count);
+  return [=](int piece, int pieces) {
+    if (in_order) return share_by_entries(piece, pieces, a.pntrb, a.pntre, rows);
+    const share own = balanced_share(piece, pieces, rows.count);
+    return share{rows.first + own.first, own.count};
+  };
+}
+
 /// Calls body(piece) for pieces that cover these rows of A.
 template <class T, class Body>
 void share_out_rows(const csr_rows<T>& a, share rows, Body body, std::int64_t area = 1) {
@@ -43,9 +65,8 @@ void share_out_rows(const csr_rows<T>& a, share rows, Body body, std::int64_t ar
   if (threads == 1) return body(rows);
 
   const int pieces = pieces_per_thread * threads;
-  share_out_pieces(threads, pieces, [&](int piece) {
-    body(share_by_entries(piece, pieces, a.pntrb, a.pntre, rows));
-  });
+  const auto share_of = cut_by_entries(a, rows);
+  share_out_pieces(threads, pieces, [&](int piece) { body(share_of(piece, pieces)); });
 }
 
 /// A result whose columns can be computed apart from each other.

@@ -7,7 +7,7 @@
 
 #include <algorithm>
 
-#include "common/region.hpp"
+#include "sparse/row_loop.hpp"
 #include "zeb/serv.h"
 #include "zeb_core/scratch.hpp"
 #include "zeb_core/sparse/multiply_kernels.hpp"
@@ -17,56 +17,16 @@
 
 namespace zeb::sparse {
 
-/// Calls body(begin, end) for pieces of [0, n). Small `work`, in entries times dense columns, is
-/// one piece on the calling thread.
+/// Calls body(begin, end) for pieces of the rows behind one array of pointers. Each entry takes so
+/// many multiplications; few of them are one piece on the calling thread.
 template <class Body>
-int run_pieces(int n, double work, const Body& body) {
-  if (work < fewest_entries_for_threads) {
-    body(0, n);
+int run_rows(int rows, const int* starts, double per_entry, const Body& body) {
+  if ((starts[rows] - starts[0]) * per_entry < fewest_entries_for_threads) {
+    body(0, rows);
   } else {
-    run_loop(n, 1, body, region_affinity());
+    run_row_loop(rows, starts, body);
   }
   return status::ok;
-}
-
-/// The elements that are stored behind one array of pointers.
-inline double stored_elements(int rows, const int* starts, int block_size = 1) {
-  return static_cast<double>(starts[rows] - starts[0]) * block_size * block_size;
-}
-
-/// Whether some sixteenth of the rows holds more than an eighth of the entries.
-inline bool is_lopsided(int rows, const int* starts) {
-  constexpr int parts = 16;
-  for (int part = 0; part < parts; ++part) {
-    const share own = even_share(part, parts, rows);
-    if (starts[own.end()] - starts[own.first] > (starts[rows] - starts[0]) / parts * 2) return true;
-  }
-  return false;
-}
-
-/// The row before which lie index / rows of the work. The entries make up four fifths of it, and
-/// the rows themselves the rest.
-inline int row_at_share_of_work(int index, int rows, const int* starts) {
-  const double rows_per_entry = static_cast<double>(rows) / (starts[rows] - starts[0]);
-  const auto is_before = [&](const int& start) {
-    return 4 * rows_per_entry * (start - starts[0]) + (&start - starts) < 5.0 * index;
-  };
-  return index == rows ? rows : std::partition_point(starts, starts + rows, is_before) - starts;
-}
-
-/// `run_pieces` for rows behind one array of pointers. The scheduler's first pieces are equally
-/// long and are not cut again once begun, so where the long rows lie together, it is given shares
-/// of the work to cut.
-template <class Body>
-int run_rows(int rows, const int* starts, int block_size, const Body& body) {
-  const double work = stored_elements(rows, starts, block_size);
-  if (work < fewest_entries_for_threads || !is_lopsided(rows, starts))
-    return run_pieces(rows, work, body);
-  return run_pieces(rows, work, [&](int begin, int end) {
-    const int first = row_at_share_of_work(begin, rows, starts);
-    const int stop = row_at_share_of_work(end, rows, starts);
-    if (first < stop) body(first, stop);
-  });
 }
 
 /// Calls the first kernel or the second.
@@ -92,7 +52,7 @@ int bsr_mv_run(int rows, int /*cols*/, int block_size, const int* rows_start, co
                const T* values, T alpha, const T* x, T beta, T* y, const sparse_partition_block*,
                int base, sparse_block_layout layout) {
   if (rows <= 0) return status::ok;
-  return run_rows(rows, rows_start, block_size, [&](int begin, int end) {
+  return run_rows(rows, rows_start, elements(block_size, block_size), [&](int begin, int end) {
     call_either(layout == sparse_block_layout::row_major, core::bsr0ng_n_mv_ker,
                 core::bsr1ng_n_mv_ker, begin, end, block_size, base, beta, alpha, y, x, values,
                 rows_start, col_indx);
@@ -179,8 +139,7 @@ int dia_mv_run(int cols, const sparse_dia_data& a, const T* values, T alpha, con
   if (a.num_blocks <= 0) return status::ok;
   const int* const starts = a.block_diag_start.data();
   // Without indices an element is cheaper: 45,000 of them were done sooner on one thread.
-  const double work = stored_elements(a.num_blocks, starts) * height / 2;
-  return run_pieces(a.num_blocks, work, [&](int begin, int end) {
+  return run_rows(a.num_blocks, starts, height / 2, [&](int begin, int end) {
     const int tail_rows = end == a.num_blocks ? a.tail_rows : 0;
     core::dia_mv_ker(end - begin - (tail_rows > 0), tail_rows, cols, starts + begin,
                      a.diag_offset.data() + starts[begin], values + starts[begin] * height, alpha,
@@ -236,8 +195,7 @@ int csr_mm_c_run(int rows, int /*cols*/, int columns, T alpha, const T* values, 
                  const int* rows_start, const int* rows_end, const T* x, int ldx, T* y, int ldy,
                  T beta, int base, const sparse_partition_block*) {
   if (rows <= 0) return status::ok;
-  const double entries = entries_in(rows_start, rows_end, {0, rows});
-  return run_pieces(rows, entries * columns, [&](int begin, int end) {
+  return run_rows(rows, rows_start, columns, [&](int begin, int end) {
     core::csr_ng_n_mm_c_ker(begin, end, columns, alpha, values, col_indx, rows_start, rows_end, x,
                             ldx, y, ldy, beta, base);
   });
@@ -249,8 +207,7 @@ int csr_mm_f_run(int rows, int /*cols*/, int columns, T alpha, const T* values, 
                  const int* rows_start, const int* rows_end, const T* x, int ldx, T* y, int ldy,
                  T beta, int base, const sparse_partition_block*) {
   if (rows <= 0) return status::ok;
-  const double entries = entries_in(rows_start, rows_end, {0, rows});
-  return run_pieces(rows, entries * columns, [&](int begin, int end) {
+  return run_rows(rows, rows_start, columns, [&](int begin, int end) {
     core::csr_ng_n_mm_f_ker(begin, end, columns, alpha, values, col_indx, rows_start, rows_end,
                             x - base, ldx, y, ldy, beta, base);
   });
@@ -262,12 +219,12 @@ int bsr_mm_run(int rows, int cols, int columns, int block_size, sparse_block_lay
                bool column_major, const T* x, int ldx, T beta, T* y, int ldy,
                const sparse_partition_block*, int base) {
   if (rows <= 0) return status::ok;
-  const double work = stored_elements(rows, rows_start, block_size) * columns;
-  return run_pieces(rows, work, [&](int begin, int end) {
-    core::bsr_ng_n_mm_rows(begin, end, cols, columns, block_size, static_cast<int>(block_layout),
-                           rows_start, col_indx, values, alpha, int{column_major}, x, ldx, beta, y,
-                           ldy, base);
-  });
+  return run_rows(
+      rows, rows_start, 1.0 * columns * elements(block_size, block_size), [&](int begin, int end) {
+        core::bsr_ng_n_mm_rows(begin, end, cols, columns, block_size,
+                               static_cast<int>(block_layout), rows_start, col_indx, values, alpha,
+                               int{column_major}, x, ldx, beta, y, ldy, base);
+      });
 }
 
 }  // namespace zeb::sparse

@@ -3,9 +3,9 @@
 
 #include "sparse/products/sum.hpp"
 
-#include "common/region.hpp"
 #include "sparse/handle/transpose.hpp"
 #include "sparse/products/stages.hpp"
+#include "sparse/row_loop.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/sparse/products/sum.hpp"
 
@@ -64,7 +64,7 @@ void fill_sum(const sparse_add_task_record<T>& task) {
       add_rows(task, begin, end, core::add_unsorted, marker.data());
     });
   };
-  run_loop(task.c.rows, 1, add_row_body, region_affinity());
+  run_row_loop(task.c.rows, task.c_rows, add_row_body);
   relay.pass_on();
 }
 

@@ -1,13 +1,18 @@
 #include "sparse/solve/fallback.hpp"
 
 #include <algorithm>
+#include <cstdint>
 
+#include "common/region.hpp"
 #include "sparse/executors/classic.hpp"
 #include "spblas/operands.hpp"
 #include "spblas/options.hpp"
 #include "spblas/thunks.hpp"
+#include "zeb/serv.hpp"
 #include "zeb/spblas.hpp"
 #include "zeb_core/sparse/solve.hpp"
+#include "zeb_core/spblas/small_work.hpp"
+#include "zeb_core/split.hpp"
 
 namespace zeb::sparse {
 namespace {
@@ -104,12 +109,19 @@ int bsr_trsv(const sparse_storage_record& a, const solve_call<T>& call) {
   return status::ok;
 }
 
-/// Its kernels have both layouts for either index base.
+/// By the CSR kernels, which have both layouts for either index base. The arrays of a CSC matrix
+/// are those of its transpose.
 template <class T>
-void csr_trsm(const sparse_storage_record& a, const solve_call<T>& call) {
+void compressed_trsm(sparse_format format, const sparse_storage_record& a,
+                     const solve_call<T>& call) {
   const classic_options options(call.operation, call.descr, a.index_base);
   const bool row_major = call.layout == dense_layout::row_major;
+  spblas::operation operation = spblas::operation_of<T>(upper_case(options.transa));
   spblas::spblas_descriptor matrix = spblas::decode(options.descriptor.data());
+  if (format == sparse_format::csc) {
+    operation = operation.flipped();
+    matrix = matrix.flipped();
+  }
   const int shift = std::exchange(matrix.zero_based, row_major) != row_major;
 
   const bool kernel_scales = is_diagonal(call.descr.type) && !matrix.unit;
@@ -117,8 +129,7 @@ void csr_trsm(const sparse_storage_record& a, const solve_call<T>& call) {
                          call.alpha, call.x, call.ldx, call.y, call.ldy);
   if (matrix.is_identity()) return;
 
-  const auto letters =
-      spblas::letters_for<T>(spblas::operation_of<T>(upper_case(options.transa)), matrix);
+  const auto letters = spblas::letters_for<T>(operation, matrix);
   const shifted_arrays<T> arrays(a, a.rows);
   spblas::csr_kernels<T>().sm[letters](&a.rows, &call.columns, &call.alpha, arrays.values,
                                        arrays.indices, a.rows_start, a.rows_end, call.y, &call.ldy,
@@ -161,12 +172,19 @@ int bsr_trsm(const sparse_storage_record& a, const solve_call<T>& call) {
   return status::ok;
 }
 
+/// For the operands that no COO kernel takes.
 template <class T>
-void solve_column_by_column(const sparse_matrix_handle& a, const solve_call<T>& call) {
-  for (int j = 0; j < call.columns; ++j) {
-    trsv_by_format<T>(a, {call.operation, call.alpha, call.descr, at(call.x, call.ldx, 0, j),
-                          at(call.y, call.ldy, 0, j)});
-  }
+void coo_trsm_by_columns(const sparse_coo_record& a, const solve_call<T>& call) {
+  const bool is_small = std::int64_t{a.nnz} * call.columns < fewest_entries_for_threads;
+  const int threads = is_small ? 1 : std::min(zeb_serv_get_max_threads(), call.columns);
+  run_region(threads, [&](int index, int parts) {
+    const thread_override serial(1);
+    const share own = balanced_share(index, parts, call.columns);
+    for (int j = own.first; j < own.end(); ++j) {
+      coo_trsv<T>(a, {call.operation, call.alpha, call.descr, at(call.x, call.ldx, 0, j),
+                      at(call.y, call.ldy, 0, j)});
+    }
+  });
 }
 
 }  // namespace
@@ -202,14 +220,12 @@ int trsm_by_format(const sparse_matrix_handle& a, const solve_call<T>& call) {
   if (a.rows == 0) return status::ok;
 
   if (is_bsr) return bsr_trsm(*a.own_record, call);
-  if (is_crossed) {
-    solve_column_by_column(a, call);
-  } else if (a.format == sparse_format::coo) {
-    coo_trsm(*a.coo_record, call);
-  } else if (a.format == sparse_format::csc) {
+  if (a.format == sparse_format::coo) {
+    is_crossed ? coo_trsm_by_columns(*a.coo_record, call) : coo_trsm(*a.coo_record, call);
+  } else if (a.format == sparse_format::csc && !is_crossed) {
     csc_trsm(*a.own_record, call);
   } else {
-    csr_trsm(*a.own_record, call);
+    compressed_trsm(a.format, *a.own_record, call);
   }
   return status::ok;
 }

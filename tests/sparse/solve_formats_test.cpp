@@ -1,7 +1,31 @@
 /// trsv and trsm on every format without an analysis, and the executor of block-diagonal matrices.
 
+#include <atomic>
+#include <chrono>
+#include <thread>
+
 #include "tests/sparse/sweep_problems.hpp"
+#include "tests/support/call_log.hpp"
 #include "tests/support/core_watch.hpp"
+#include "zeb/threader.h"
+#include "zeb_core/spblas/coo.hpp"
+
+namespace {
+std::atomic<int> parallel_loops;
+zeb::test::call_log<std::thread::id> coo_solvers;
+}  // namespace
+
+void zeb_vsl_serv_threader_sections(int requested, void* arg, zeb_threader_fn fn) noexcept {
+  ++parallel_loops;
+  ZEB_CORES_OWN(zeb_vsl_serv_threader_sections)(requested, arg, fn);
+}
+
+/// Slow enough for other threads to join in.
+void zeb_spblas_dcoo0ntlnc__svout_seq(ZEB_COO_VECTOR_OPERANDS(double)) noexcept {
+  std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  coo_solvers.add(std::this_thread::get_id());
+  ZEB_CORES_OWN(zeb_spblas_dcoo0ntlnc__svout_seq)(m, k, alpha, val, rowind, colind, nnz, x, y);
+}
 
 namespace zeb::test {
 namespace {
@@ -128,6 +152,29 @@ TYPED_TEST(solve_formats, trsm) {
       }
     });
   }
+}
+
+/// The usual pair for a caller from C++ or Python.
+TEST(solve_formats_in_parallel, share_the_columns_of_zero_based_matrices) {
+  constexpr int columns = 8;
+  const sparse<double> model = entries_in(stencil(16));
+  const auto x = random_matrix<double>(model.rows, columns);
+  const auto solve = [&](sparse_format format) {
+    matrix<double> y = x;
+    EXPECT_EQ(zeb_sparse_d_trsm_i4(10, 2, stored_matrix(model, {format}), {23, 40, 50}, 102,
+                                   x.data(), columns, x.ld(), y.data(), y.ld()),
+              0);
+    return y;
+  };
+  parallel_loops = 0;
+  const auto by_csr = solve(sparse_format::csr);
+  EXPECT_EQ(parallel_loops, 1);
+  EXPECT_TRUE(same(solve(sparse_format::csc), by_csr));
+  EXPECT_EQ(parallel_loops, 2);
+  const auto threads =
+      coo_solvers.sorted_during([&] { EXPECT_TRUE(same(solve(sparse_format::coo), by_csr)); });
+  EXPECT_EQ(threads.size(), columns);
+  EXPECT_NE(threads.front(), threads.back());
 }
 
 TYPED_TEST(solve_formats, a_block_diagonal_hint_serves_its_own_calls) {

@@ -121,15 +121,38 @@ TEST(parallel_csr_columns, of_a_row_major_result_are_shared_out_with_or_without_
   }
 }
 
+/// Its owners would all go through all of it. Only the copies that the columns take need memory.
+TEST(parallel_csr_columns, of_a_few_long_rows_are_shared_out) {
+  random_numbers numbers(7);
+  sparse<double> a{100, order};
+  for (int e = 0; e < 40'000; ++e) a.entries.push_back({e % 100, e * 7 % order, numbers()});
+  const stored_matrix<double> stored(format::csr, a, true, true, true);
+  const auto b = random_matrix<double>(9, 100);
+  const matrix<double> undefined(9, order, NAN);
+  const int requests = refusing_each_request([&](const core_watch&) {
+    expect_one_result(undefined, [&](matrix<double>& c) {
+      stored.mm('T', 9, 2, "GLNC", b.data(), b.ld(), 0, c.data(), c.ld());
+    });
+  });
+  EXPECT_GT(requests, 0);
+}
+
 TEST(parallel_csr_rows, may_be_stored_in_any_order) {
   auto rows = by_rows(large_matrix<double>(), 1, true);
-  std::reverse(rows.pntrb.begin() + 1, rows.pntrb.begin() + order - 1);
-  std::reverse(rows.pntre.begin() + 1, rows.pntre.begin() + order - 1);
+  rows.pntrb.resize(order);
+  std::ranges::reverse(rows.pntrb);
+  std::ranges::reverse(rows.pntre);
+  const int first = rows.pntrb[0] - 1;
   const auto x = random_matrix<double>(order, 1);
-  expect_one_result(x, [&](matrix<double>& y) {
-    layer::csrmv('N', order, order, 1.0, "GLNF", rows.val.data(), rows.indx.data(),
-                 rows.pntrb.data(), rows.pntre.data(), x.data(), 2.0, y.data());
-  });
+  for (const char transa : {'N', 'T'}) {
+    parallel_loops = 0;
+    expect_one_result(x, [&](matrix<double>& y) {
+      layer::csrmv(transa, order, order, 1.0, "GLNF", rows.val.data() + first,
+                   rows.indx.data() + first, rows.pntrb.data(), rows.pntre.data(), x.data(), 2.0,
+                   y.data());
+    });
+    EXPECT_EQ(parallel_loops > 0, transa == 'N');
+  }
 }
 
 TEST(parallel_csr_rows, may_be_shared_out_inside_another_loop) {

@@ -88,15 +88,15 @@ void spread_rows(const spblas::csr_rows<T>& a, int block_size, share rows, bool 
   const scratch<private_vector<T>> vectors(sections);
   if (!vectors) return add(rows, out);
 
+  const auto share_of = spblas::cut_by_entries(a, rows);
   spblas::share_out_pieces(sections, sections, [&](int index) {
-    const share own = share_by_entries(index, sections, a.pntrb, a.pntre, rows);
+    const share own = share_of(index, sections);
     const share reach = reach_of(a, own, with_own_rows);
     vectors[index] = {own, {reach.first * block_size, reach.count * block_size}, nullptr};
   });
   std::size_t total = 0;
   for (int index = 0; index < sections; ++index) total += vectors[index].reach.count;
-  const std::size_t matrix_bytes =
-      entries_in(a.pntrb, a.pntre, rows) * (area * sizeof(T) + sizeof(int));
+  const std::size_t matrix_bytes = spblas::entries_of(a, rows) * (area * sizeof(T) + sizeof(int));
   const auto room = total * sizeof(T) <= matrix_bytes ? scratch<T>(total) : scratch<T>();
   if (!room) return add(rows, out);
 
