@@ -51,7 +51,7 @@ void plan_node(node& own, use wanted, int whole = 0) {
   if (wanted == use::line) {
     work_length = made->line.emplace(own.length).work_length();
   } else if (wanted == use::lines) {
-    work_length = made->lines.emplace(own.length, whole).work_length();
+    work_length = made->lines.emplace(own.length, own.output_stride, whole).work_length();
   } else {
     work_length = made->real.emplace(own.length).work_length();
     // The packed form passes through a half spectrum.
@@ -69,6 +69,7 @@ owned<node> new_stage(const node& head, int length, use wanted, int whole) {
   const dimension only{length};
   auto stage = new_node(head.precision, head.domain, {&only, 1}, head.allocator_choice);
   stage->length = length;
+  stage->output_stride = head.length / length;
   plan_node<R>(*stage, wanted, whole);
   return stage;
 }

@@ -13,6 +13,18 @@ bool are_sound(std::span<const int> lengths) {
   });
 }
 
+/// Without the lengths of 1, which would hide that the rest is one long line. A real transform's
+/// first dimension stays: its results are padded.
+array<dimension> transformed_dimensions(int domain, std::span<const int> lengths) {
+  array<dimension> dimensions;
+  for (const int& length : lengths) {
+    const bool is_padded = domain == ZEB_DFT_REAL && &length == &lengths.front();
+    if (length > 1 || is_padded) dimensions.push_back({length});
+  }
+  if (dimensions.empty()) dimensions.push_back({1});
+  return dimensions;
+}
+
 int create(node** handle, precision kind, int domain, int count, const int* lengths) {
   if (handle == nullptr) return ZEB_DFT_BAD_ARGUMENT;
   *handle = nullptr;
@@ -20,10 +32,11 @@ int create(node** handle, precision kind, int domain, int count, const int* leng
   if (count < 1 || lengths == nullptr || !are_sound(std::span(lengths, count))) {
     return ZEB_DFT_BAD_ARGUMENT;
   }
-  const auto dimensions = array<dimension>::if_granted(count);
-  if (!dimensions) return ZEB_DFT_NO_MEMORY;
-  for (int index = 0; index < count; ++index) dimensions[index].length = lengths[index];
-  return zeb_dft_create_node(handle, kind, domain, count, dimensions.data(), 0);
+  return unless_refused(ZEB_DFT_NO_MEMORY, [&]() -> int {
+    const array<dimension> dimensions = transformed_dimensions(domain, std::span(lengths, count));
+    return zeb_dft_create_node(handle, kind, domain, static_cast<int>(dimensions.size()),
+                               dimensions.data(), 0);
+  });
 }
 
 void free_chain(node& head) {
@@ -80,6 +93,7 @@ int compute(node* head, direction way, int placement, const void* input, void* o
   if ((head->flags & node::needs_commit) != 0 || head->settings.placement != placement) {
     return ZEB_DFT_WRONG_STATE;
   }
+  if (placement == ZEB_DFT_OUT_OF_PLACE && input == output) return ZEB_DFT_BAD_ARGUMENT;
   const auto& family = head->domain == ZEB_DFT_COMPLEX              ? complex_entries
                        : head->settings.real_form == ZEB_DFT_PACKED ? packed_entries
                                                                     : half_spectrum_entries;

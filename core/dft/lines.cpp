@@ -72,10 +72,20 @@ array<zeb_complex_double> powers_of_root(int count, int step, int whole) {
   return powers;
 }
 
+/// No more than there are lines, but at least a register of 16 bytes.
+template <class R>
+int lanes_for(std::int64_t lines) {
+  constexpr std::int64_t fewest = 16 / sizeof(R);
+  int lanes = widest_lanes<R>();
+  while (lanes > fewest && lanes / 2 >= lines) lanes /= 2;
+  return lanes;
+}
+
 }  // namespace
 
 template <class R>
-lines_transform<R>::lines_transform(int n, int whole) : n_(n) {
+lines_transform<R>::lines_transform(int n, std::int64_t lines, int whole)
+    : n_(n), lanes_(lanes_for<R>(lines)) {
   if (stockham_plan<R>::serves(n)) {
     plan_ = stockham_plan<R>(n);
   } else {

@@ -119,9 +119,9 @@ class lines_transform {
  public:
   using T = std::complex<R>;
 
-  /// If the lines are the first stage of a transform of length `whole`, result k of line b is
-  /// multiplied by the twiddle root_of_unity(b k, whole).
-  explicit lines_transform(int n, int whole = 0);
+  /// For so many neighbouring lines. If they are the first stage of a transform of length `whole`,
+  /// result k of line b is multiplied by the twiddle root_of_unity(b k, whole).
+  lines_transform(int n, std::int64_t lines, int whole = 0);
 
   int group_size() const { return lanes_; }
   std::size_t work_length() const;
@@ -135,7 +135,7 @@ class lines_transform {
   void one_by_one(lines_at<const T> from, lines_at<T> to, int first, int count, course<R> how,
                   T* work) const;
 
-  int n_, lanes_ = widest_lanes<R>();
+  int n_, lanes_;
   stockham_plan<R> plan_;
   /// In place of the plan, if the length has a large prime.
   owned<line_transform<R>> line_;

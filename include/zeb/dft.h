@@ -30,7 +30,8 @@ enum {
   ZEB_DFT_NO_MEMORY = 1,
   /// A compute without a commit since the last setter, or with the other placement.
   ZEB_DFT_WRONG_STATE = 2,
-  /// A null address, a length below 1, a size that overflows, or a code outside its set.
+  /// A null address, an output that is the input, a length below 1, a size that overflows, or a
+  /// code outside its set.
   ZEB_DFT_BAD_ARGUMENT = 3
 };
 

@@ -43,6 +43,15 @@ TYPED_TEST(four_step, every_mode_equals_the_direct_sum) {
   }
 }
 
+TYPED_TEST(four_step, lengths_of_1_do_not_hide_a_long_line) {
+  const four_steps forced(20, 0);
+  for (const std::vector<int>& lengths : {std::vector{1, 600}, {600, 1}, {1, 1, 600, 1}}) {
+    const descriptor<real_t<TypeParam>> dft(ZEB_DFT_COMPLEX, lengths);
+    dft.commit(true);
+    EXPECT_NE(dft->four_step, nullptr);
+  }
+}
+
 TYPED_TEST(four_step, threads_share_a_descriptor_but_not_its_buffer) {
   const four_steps forced(20, 0);
   const descriptor<real_t<TypeParam>> dft(ZEB_DFT_COMPLEX, {600});
@@ -103,7 +112,9 @@ TEST(dft_commit, describes_each_dimension_and_scales_on_the_first_shortest) {
   const std::pair<std::vector<int>, int> cases[] = {
       {{8}, 0}, {{5, 3}, 1}, {{8, 1, 4}, 2}, {{1, 6, 6}, 1}, {{1, 1}, 0}};
   for (const auto& [lengths, scaling_node] : cases) {
-    const descriptor<float> dft(ZEB_DFT_COMPLEX, lengths);
+    const descriptor<float> dft(ZEB_DFT_COMPLEX, {4});
+    dft->dimensions.clear();
+    for (const int length : lengths) dft->dimensions.push_back({length});
     ASSERT_EQ(dft.commit(true, 0.1, 2), ZEB_DFT_SUCCESS);
     for (const dft::node* own = dft; own != nullptr; own = own->next) {
       EXPECT_EQ(own->single_scale.forward, own->index == scaling_node ? 0.1F : 1);
@@ -120,6 +131,15 @@ TEST(dft_commit, describes_each_dimension_and_scales_on_the_first_shortest) {
   };
   EXPECT_EQ(facts(dft), std::tuple(5, 24, 15, false, 3));
   EXPECT_EQ(facts(dft->next), std::tuple(3, 24, 15, true, 1));
+}
+
+TEST(dft_commit, asks_for_no_more_lanes_than_there_are_lines) {
+  for (const int lines : {2, 4}) {
+    const descriptor<double> dft(ZEB_DFT_COMPLEX, {lines, 1000});
+    dft.commit(true);
+    // Two buffers, and what keeps them apart.
+    EXPECT_LT(dft->next->scratch_bytes, 2 * (lines * 1000 + 100) * sizeof(zeb_complex_double));
+  }
 }
 
 TEST(dft_services, run_their_work_once_as_a_team_of_one) {

@@ -149,6 +149,7 @@ TEST(dft_input, is_checked_before_any_array_is_touched) {
   EXPECT_EQ(zeb_dft_compute_forward_out(dft, x, y), ZEB_DFT_WRONG_STATE);
   zeb_dft_commit_descriptor(dft);
   EXPECT_EQ(zeb_dft_compute_backward_out(dft, x, nullptr), ZEB_DFT_BAD_ARGUMENT);
+  EXPECT_EQ(zeb_dft_compute_forward_out(dft, x, x), ZEB_DFT_BAD_ARGUMENT);
   zeb_dft_free_descriptor(&dft);
   EXPECT_EQ(dft, nullptr);
 }
