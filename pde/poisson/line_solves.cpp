@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "pde/poisson/bodies.hpp"
+#include "zeb_core/split.hpp"
 
 namespace zeb::pde {
 namespace {
@@ -52,15 +53,15 @@ class line_solver {
       if (what_.pair != pp) return solve_nonuniform(u, c);
       return solve_nonuniform_cycle(u, c, may_be_singular && outer == 0, of_modes);
     }
-    const T c = what_.dimensions == 2
-                    ? block_.lu2_coef.of<T>()[inner]
-                    : block_.lu3_coef_xz.of<T>()[inner] + block_.lu3_coef_y.of<T>()[outer];
-    if (what_.does == operation::solve) {
-      return what_.pair == pp ? solve_cycle(u, c, may_be_singular)
-                              : solve_plain(u, c, may_be_singular);
-    }
-    if (what_.pair != pp || inner != 0) return solve_meridian(u, c);
+    if (what_.pair != pp || inner != 0) return solve_meridian(u, block_.lu2_coef.of<T>()[inner]);
     solve_through_poles(u, line_of<T>(block_, y_axis, block_.nx));
+  }
+
+  /// Uniform lines with these inner indices.
+  void solve_neighbours(share inner, int outer) {
+    int line = inner.first;
+    for (; line + 1 < inner.end(); line += 2) solve_uniform<2>(line, outer);
+    if (line < inner.end()) solve_uniform<1>(line, outer);
   }
 
   bool has_failed() const { return has_failed_; }
@@ -86,52 +87,124 @@ class line_solver {
     }
   }
 
-  /// -u[j - 1] + c u[j] - u[j + 1] = f[j], and half of that at a Neumann end.
-  void solve_plain(grid_line<T> u, T c, bool may_be_singular) {
-    reduced_row<T> row;
-    if (is_neumann_low(what_.pair)) {
-      row.m = c != 0 ? 2 / c : fail_with(T{1});
-      row.g = u[0] * row.m;
-      rows_[0] = row;
-    }
-    for (int j = first_row_, end = end_of_rows(u.n); j < end; ++j) {
-      row.m = c != row.m ? 1 / (c - row.m) : fail_with(T{1});
-      row.g = (row.g + u[j]) * row.m;
-      rows_[j] = row;
-    }
-    if (!is_neumann_high(what_.pair)) return substitute_back(u, 0);
+  /// Neighbouring lines that are solved together, since the steps along one wait for each other.
+  /// Eliminated rows keep g in the grid.
+  template <int count>
+  struct bundle {
+    T& at(int line, int j) const { return (&u[j])[line]; }
 
-    const T pivot = c / 2 - row.m, numerator = row.g + u[u.n];
-    const bool zero_passes =
-        what_.dimensions == 2 && what_.pair == nn ? may_be_singular : numerator == 0;
-    u[u.n] = pivot != 0 ? numerator / pivot : zero_passes ? 0 : fail_with(c);
-    substitute_back(u, u[u.n]);
+    grid_line<T> u;
+    T c[count] = {};
+    /// The factors of the eliminated rows.
+    T* m[count] = {};
+    /// The row before the next.
+    reduced_row<T> row[count] = {};
+  };
+
+  template <int count>
+  void solve_uniform(int inner, int outer) {
+    bundle<count> lines{line_of<T>(block_, what_.along, inner, outer)};
+    for (int line = 0; line < count; ++line) {
+      lines.c[line] = what_.dimensions == 2 ? block_.lu2_coef.of<T>()[inner + line]
+                                            : block_.lu3_coef_xz.of<T>()[inner + line] +
+                                                  block_.lu3_coef_y.of<T>()[outer];
+    }
+    const bool may_be_singular = block_.mode0_flag == 1 && inner == 0;
+    what_.pair == pp ? solve_cycles(lines, may_be_singular) : solve_plain(lines, may_be_singular);
+  }
+
+  /// -u[j - 1] + c u[j] - u[j + 1] = f[j] for the rows from `first` up to `end`. The factors tend
+  /// to a limit and soon stay the same to the last bit; from there on no row needs its division.
+  template <int count>
+  void eliminate(bundle<count>& lines, int first, int end) {
+    const auto reduce = [&](int j) {
+      for (int line = 0; line < count; ++line) {
+        auto& [m, g] = lines.row[line];
+        lines.at(line, j) = g = (g + lines.at(line, j)) * m;
+        lines.m[line][j] = m;
+      }
+    };
+    int j = first;
+    for (bool is_settled = false; j < end && !is_settled; ++j) {
+      is_settled = true;
+      for (int line = 0; line < count; ++line) {
+        const T c = lines.c[line], before = lines.row[line].m;
+        const T m = c != before ? 1 / (c - before) : fail_with(T{1});
+        is_settled = is_settled && m == before;
+        lines.row[line].m = m;
+      }
+      reduce(j);
+    }
+    for (; j < end; ++j) reduce(j);
+  }
+
+  /// With half a row at a Neumann end.
+  template <int count>
+  void solve_plain(bundle<count>& lines, bool may_be_singular) {
+    const int n = lines.u.n, end = end_of_rows(n);
+    for (int line = 0; line < count; ++line) {
+      lines.m[line] = static_cast<T*>(block_.scratch[0].ptr) + line * (n + 1);
+      if (!is_neumann_low(what_.pair)) continue;
+      const T c = lines.c[line], m = c != 0 ? 2 / c : fail_with(T{1});
+      lines.m[line][0] = m;
+      lines.at(line, 0) *= m;
+      lines.row[line] = {m, lines.at(line, 0)};
+    }
+    eliminate(lines, first_row_, end);
+
+    T next[count] = {};
+    for (int line = 0; is_neumann_high(what_.pair) && line < count; ++line) {
+      const T c = lines.c[line], pivot = c / 2 - lines.row[line].m;
+      const T numerator = lines.row[line].g + lines.at(line, n);
+      const bool zero_passes =
+          what_.dimensions == 2 && what_.pair == nn ? may_be_singular && line == 0 : numerator == 0;
+      next[line] = pivot != 0 ? numerator / pivot : zero_passes ? 0 : fail_with(c);
+      lines.at(line, n) = next[line];
+    }
+    for (int j = end - 1; j >= first_unknown_; --j) {
+      for (int line = 0; line < count; ++line) {
+        lines.at(line, j) = next[line] = lines.m[line][j] * next[line] + lines.at(line, j);
+      }
+    }
   }
 
   /// The same rows with indices modulo n. Every unknown is first expressed by the last one, x, as
-  /// e x + d; the last row then gives x.
-  void solve_cycle(grid_line<T> u, T c, bool may_be_singular) {
-    T *const m = cycle_array(0), *const g = cycle_array(1), *const p = cycle_array(2);
-    T *const d = cycle_array(3), *const e = cycle_array(4);
-    const int n = u.n;
-    reduced_row<T> row;
-    T product = 1;
+  /// e x + d, with d in the grid; the last row then gives x.
+  template <int count>
+  void solve_cycles(bundle<count>& lines, bool may_be_singular) {
+    const int n = lines.u.n;
+    T *e[count], x[count], product[count];
+    for (int line = 0; line < count; ++line) {
+      lines.m[line] = cycle_array(line);
+      e[line] = cycle_array(count + line);
+      product[line] = 1;
+    }
+    eliminate(lines, 0, n);
     for (int j = 0; j < n; ++j) {
-      m[j] = row.m = c != row.m ? 1 / (c - row.m) : fail_with(T{1});
-      g[j] = row.g = (row.g + u[j]) * row.m;
-      p[j] = product *= row.m;
+      for (int line = 0; line < count; ++line) e[line][j] = product[line] *= lines.m[line][j];
     }
-    d[n - 2] = g[n - 2];
-    e[n - 2] = p[n - 2] + m[n - 2];
+    for (int line = 0; line < count; ++line) e[line][n - 2] += lines.m[line][n - 2];
     for (int j = n - 3; j >= 0; --j) {
-      d[j] = m[j] * d[j + 1] + g[j];
-      e[j] = m[j] * e[j + 1] + p[j];
+      for (int line = 0; line < count; ++line) {
+        const T m = lines.m[line][j];
+        lines.at(line, j) += m * lines.at(line, j + 1);
+        e[line][j] += m * e[line][j + 1];
+      }
     }
-    const T pivot = (1 - product) - e[0] * row.m;
-    const T x = pivot != 0 ? (row.m * d[0] + row.g) / pivot : may_be_singular ? 0 : fail_with(T{0});
-    u[n - 1] = x;
-    for (int j = 0; j < n - 1; ++j) u[j] = x * e[j] + d[j];
-    u[n] = u[0];
+    for (int line = 0; line < count; ++line) {
+      const auto [m, g] = lines.row[line];
+      const T pivot = (1 - product[line]) - e[line][0] * m;
+      x[line] = pivot != 0                     ? (m * lines.at(line, 0) + g) / pivot
+                : may_be_singular && line == 0 ? 0
+                                               : fail_with(T{0});
+    }
+    for (int j = 0; j < n - 1; ++j) {
+      for (int line = 0; line < count; ++line) lines.at(line, j) += x[line] * e[line][j];
+    }
+    for (int line = 0; line < count; ++line) {
+      lines.at(line, n - 1) = x[line];
+      lines.at(line, n) = lines.at(line, 0);
+    }
   }
 
   /// The sine of the colatitude between points j and j + 1.
@@ -258,7 +331,15 @@ template <class T>
 int line_solve_body(pl_params block, const sweep& what, int first, int last) {
   line_solver<T> solve(block, what);
   if (!solve.lines_make_sense()) return first > last ? 0 : -1;
-  for_each_line<T>(block, what, first, last, std::ref(solve));
+  if (what.does != operation::solve) {
+    for_each_line<T>(block, what, first, last, std::ref(solve));
+  } else if (what.dimensions == 2) {
+    solve.solve_neighbours({first, last - first + 1}, 0);
+  } else {
+    for (int outer = first; outer <= last; ++outer) {
+      solve.solve_neighbours({0, block.intervals(inner_axis(what.along)) + 1}, outer);
+    }
+  }
   return solve.has_failed() ? -1 : 0;
 }
 
