@@ -28,7 +28,7 @@ void run_pass_of(typename stockham_plan<R>::pass pass, const Source& from, eleme
   const int radix = room == stockham_plan<R>::largest_radix ? pass.radix : room;
   const std::ptrdiff_t count = pass.count, stride = pass.stride;
   const std::complex<R>* twiddles = pass.roots + radix;
-  for (std::ptrdiff_t p = 0; p < count; ++p, twiddles += radix - 1) {
+  const auto transform = [&](std::ptrdiff_t p, auto is_first) {
     for (std::ptrdiff_t q = 0; q < stride; ++q) {
       element<R, width> a[room];
 #pragma GCC unroll 8
@@ -40,10 +40,15 @@ void run_pass_of(typename stockham_plan<R>::pass pass, const Source& from, eleme
       }
 #pragma GCC unroll 8
       for (int k = 0; k < radix; ++k) {
-        to[q + stride * (p * radix + k)] = k == 0 || p == 0 ? a[k] : a[k] * twiddles[k - 1];
+        if (!is_first && k > 0) a[k] *= twiddles[k - 1];
+        to[q + stride * (p * radix + k)] = a[k];
       }
     }
-  }
+    twiddles += radix - 1;
+  };
+  // Its twiddles are all 1.
+  transform(0, std::true_type{});
+  for (std::ptrdiff_t p = 1; p < count; ++p) transform(p, std::false_type{});
 }
 
 /// from(index) gives an element of the input.
