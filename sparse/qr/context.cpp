@@ -1,6 +1,7 @@
 #include "sparse/qr/context.hpp"
 
 #include <algorithm>
+#include <memory>
 
 namespace zeb::sparse::qr {
 namespace {
@@ -26,7 +27,10 @@ void carve_factors(sparse_qr_context& c) {
 
 }  // namespace
 
-void clear_arrays(sparse_qr_context& context) { context = {}; }
+void clear_arrays(sparse_qr_context& context) {
+  std::destroy_at(&context);
+  std::construct_at(&context);
+}
 
 void borrow_pattern(sparse_qr_context& context, const sparse_storage_record& record) {
   context.one_based = record.index_base != 0;

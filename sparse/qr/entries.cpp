@@ -65,6 +65,8 @@ int solve(qr_solve_mode mode, const solve_call<T>& call) {
   if (call.a->value_type != value_type_of<T>) return status::unsupported;
 
   sparse_qr_context& c = *call.a->qr_context;
+  // Regions are isolated, so a thread that waits in one cannot come back here for another solve.
+  const std::lock_guard turn(c.solving);
   c.stage = qr_stage::solve;
   return unless_refused(status::no_memory, [&] {
     if (!c.solve_memory_ready) alloc_stage(c, qr_stage::solve);

@@ -107,7 +107,7 @@ void number_other_rows(sparse_qr_context& c) {
 
 template <class T>
 void column_norms(sparse_qr_context& c, const T* values) {
-  const array<T> squares = zeroed_array<T>(c.cols, 64);
+  const array<double> squares = zeroed_array<double>(c.cols, 64);
   int* const counts = c.scratch.data();
   std::fill_n(counts, c.cols, 0);
   const row_pattern a = c.pattern();
@@ -115,15 +115,16 @@ void column_norms(sparse_qr_context& c, const T* values) {
     for (int e = a.begin(row), end = a.end(row); e < end; ++e) {
       const int column = a.column(e);
       ++counts[column];
-      squares[column] += values[e] * values[e];
+      squares[column] += double{values[e]} * values[e];
     }
   }
-  T largest = 0;
+  double largest = 0, smallest = 1;
   for (int column = 0; column < c.cols; ++column) {
     if (counts[column] > 1) largest = std::max(largest, squares[column]);
+    if (squares[column] > 0) smallest = std::min(smallest, squares[column]);
   }
-  c.max_col_norm = std::sqrt(largest);
-  c.tolerance = static_cast<T>(1e-16);
+  c.max_col_norm = static_cast<T>(std::sqrt(largest));
+  c.tolerance = static_cast<T>(1e-16 * std::sqrt(smallest));
 }
 
 template <class T>

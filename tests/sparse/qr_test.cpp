@@ -171,6 +171,10 @@ TYPED_TEST(sparse_qr, gives_dead_columns_zero) {
   EXPECT_EQ(x[0] * x[1], 0);
   EXPECT_NEAR(x[2], 2, 1e-6);
 
+  // A small unit kills no column.
+  const problem<TypeParam> small({3, 3, {{0, 0, 1}, {0, 1, 1}, {1, 2, 1e-17}, {2, 2, 1e-17}}});
+  EXPECT_NEAR(small.solution_from_scratch({5, 1, 3})[2] * 1e-17, 2, 1e-6);
+
   const problem<TypeParam> diagonal({2, 2, {{0, 0, 1}, {1, 1, 0}}});
   EXPECT_EQ(diagonal.solution_from_scratch({3, 4}, true), (values{3, 0}));
   // The next reorder forgets the hint.
@@ -178,8 +182,17 @@ TYPED_TEST(sparse_qr, gives_dead_columns_zero) {
 }
 
 TEST(sparse_qr, draws_the_line_of_death_just_below_the_tolerance) {
-  const problem<double> p({2, 2, {{0, 0, 1e-16}, {1, 1, 0.99e-16}}});
-  EXPECT_EQ(p.solution_from_scratch({1e-16, 1}, true), (vector{1, 0}));
+  // Whichever column comes second, only the element that stands alone remains of it.
+  for (const double unit : {1.0, 0x1p-60}) {
+    const auto solution = [&](double alone) {
+      const problem<double> p({2, 2, {{0, 0, unit}, {0, 1, unit}, {1, 1, alone}}});
+      return p.solution_from_scratch({2 * unit, alone}, true);
+    };
+    EXPECT_EQ(solution(1.01e-16 * unit), (vector{1, 1}));
+    const vector x = solution(0.99e-16 * unit);
+    EXPECT_EQ(x[0] + x[1], 2);
+    EXPECT_EQ(x[0] * x[1], 0);
+  }
 }
 
 TEST(sparse_qr, factorizes_other_values_as_a_fresh_handle_would) {
@@ -209,6 +222,16 @@ TYPED_TEST(sparse_qr, gives_the_same_bits_on_any_threads) {
   on_each_thread_count([&] { EXPECT_EQ(solution(), expected); });
   in_arena(1, [&] { EXPECT_EQ(solution(), expected); });
   in_application_loop(3, [&](int) { EXPECT_EQ(solution(), expected); });
+}
+
+TEST(sparse_qr, lets_threads_solve_with_one_factor) {
+  const sparse<double> model = entries_in(gradient_matrix<double>(60, 60));
+  const problem p(model);
+  const vector b = random_vector<double>(model.rows), expected = p.solution_from_scratch(b);
+  ASSERT_EQ(p.factorize(), ok);
+  const auto solve = [&](int) { EXPECT_EQ(p.solution(b), expected); };
+  on_threads(4, solve);
+  in_application_loop(100, solve);
 }
 
 TEST(sparse_qr, leaves_every_thread_its_override) {

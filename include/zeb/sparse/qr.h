@@ -14,8 +14,8 @@
 ///   3. factorize, for each set of values,
 ///   4. solve, or qmult and then rsolve, for each right-hand side.
 ///
-/// - The factors hang on the handle until it is destroyed. Every call changes the handle, the
-///   solves too, so calls on one handle must not overlap.
+/// - The factors hang on the handle until it is destroyed. Solves on one handle may overlap, and
+///   then take turns; the other calls change the handle, and must not overlap with any.
 /// - The factorization runs on all threads, and its result does not depend on their number. One
 ///   full row of A makes R full.
 /// - Dependent columns are not reported: x is then huge and no minimum, or holds infinities or NaN.
@@ -36,8 +36,9 @@ ZEB_DECLARE(int zeb_sparse_qr_reorder_i4(sparse_matrix_handle* a, sparse_matrix_
 /// Has the factorizations until the next reorder detect dead columns, which get 0 in x. Reorder
 /// chooses this itself where it finds a group of columns with too few rows.
 ///
-/// A column is dead if no row is left for it, or if what remains of it has a norm below 1e-16. That
-/// bound is absolute: it finds columns of zeros, but as a rule not two equal columns.
+/// A column is dead if no row is left for it, or if what remains of it has a norm below 1e-16, or
+/// below 1e-16 times the smallest norm of a column if that is less than 1. This finds columns of
+/// zeros, but as a rule not two equal columns.
 ZEB_DECLARE(int zeb_sparse_set_qr_hint_i4(sparse_matrix_handle* a))
 
 /// zeb_sparse_?_qr_factorize_i4: factorizes the handle's values or, unless null, `alt_values`.

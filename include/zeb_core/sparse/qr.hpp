@@ -8,6 +8,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstdlib>
+#include <mutex>
 #include <span>
 
 #include "zeb_core/sparse/records.hpp"
@@ -98,6 +99,9 @@ struct sparse_qr_context {
   /// The row of R that each row of A became; for the others at least the number of live columns.
   array<int> row_position;
   array<std::byte> r_storage, v_storage, work1, work2;
+
+  /// Solves on one handle share the two work vectors, and take turns.
+  std::mutex solving;
 };
 
 }  // namespace zeb::sparse
