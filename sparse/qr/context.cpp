@@ -1,18 +1,9 @@
 #include "sparse/qr/context.hpp"
 
-#include <algorithm>
 #include <memory>
 
 namespace zeb::sparse::qr {
 namespace {
-
-/// Rows may lie apart or share their entries, so either count can be the larger one.
-std::size_t entry_order_length(const sparse_qr_context& c) {
-  const row_pattern a = c.pattern();
-  int length = c.nnz;
-  for (int row = 0; row < c.rows; ++row) length = std::max(length, a.end(row));
-  return length;
-}
 
 /// Gives each front its parts of the two stores.
 void carve_factors(sparse_qr_context& c) {
@@ -55,7 +46,7 @@ void alloc_stage(sparse_qr_context& c, qr_stage stage) {
       provide(c.col_iperm, cols);
       provide(c.csc_col_ptr, cols + 1);
       provide(c.graph_xadj, cols + 1);
-      provide(c.entry_order, entry_order_length(c));
+      provide(c.entry_order, c.nnz);
       provide(c.lead_row_ptr, cols + 1);
       provide(c.scratch, rows + 2 * cols + 1);
       provide(c.dead_pivot_flags, cols);

@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <numeric>
 
-#include "sparse/qr/sort.hpp"
 #include "sparse/qr/symbolic.hpp"
 #include "zeb/direct_solver/ordering.h"
 
@@ -66,10 +65,11 @@ void for_each_neighbour(const sparse_qr_context& c, int vertex, int* marker, Bod
 
 /// The graph of A'A, with sorted lists. False if it has more entries than an int counts.
 bool build_column_graph(sparse_qr_context& c) {
-  array<int> marker = zeroed_array<int>(c.cols), flags = zeroed_array<int>(c.cols);
+  array<int> marker = zeroed_array<int>(c.cols), ends = work_array<int>(c.cols);
   std::int64_t total = 0;
   c.graph_xadj[0] = 0;
   for (int vertex = 0; vertex < c.live_cols(); ++vertex) {
+    ends[vertex] = static_cast<int>(total);
     for_each_neighbour(c, vertex, marker.data(), [&](int) { ++total; });
     if (!fits_int(total)) return false;
     c.graph_xadj[vertex + 1] = static_cast<int>(total);
@@ -77,21 +77,11 @@ bool build_column_graph(sparse_qr_context& c) {
   c.adjacency_size = static_cast<int>(total);
   alloc_stage(c, qr_stage::graph);
 
-  // A long list comes sorted out of one sweep over all columns.
-  const int shortest_swept = c.cols / 20;
+  // The vertices enter the lists of their neighbours in turn, so each list comes out sorted.
   marker.fill(0);
   for (int vertex = 0; vertex < c.live_cols(); ++vertex) {
-    const int degree = c.graph_xadj[vertex + 1] - c.graph_xadj[vertex];
-    int *const list = c.graph_adjncy.data() + c.graph_xadj[vertex], *next = list;
-    if (degree >= shortest_swept) {
-      for_each_neighbour(c, vertex, marker.data(), [&](int other) { flags[other] = 1; });
-      for (int other = 0; other < c.cols; ++other) {
-        if (std::exchange(flags[other], 0)) *next++ = other;
-      }
-    } else {
-      for_each_neighbour(c, vertex, marker.data(), [&](int other) { *next++ = other; });
-      sort_ints(list, degree);
-    }
+    for_each_neighbour(c, vertex, marker.data(),
+                       [&](int other) { c.graph_adjncy[ends[other]++] = vertex; });
   }
   return true;
 }
@@ -144,29 +134,13 @@ void name_columns(sparse_qr_context& c) {
   }
 }
 
-/// Sorts the entries of each row by position, and notes the first position; for an empty row, the
-/// one behind the last.
-void order_entries(sparse_qr_context& c, int* leading) {
-  const row_pattern a = c.pattern();
-  int longest = 0;
-  for (int row = 0; row < c.rows; ++row) longest = std::max(longest, a.length(row));
-  const array<int> keys = work_array<int>(longest);
-
-  for (int row = 0; row < c.rows; ++row) {
-    int* const entries = c.entry_order.data() + a.begin(row);
-    const int length = a.length(row);
-    std::iota(entries, entries + length, a.begin(row));
-    for (int i = 0; i < length; ++i) keys[i] = c.col_iperm[a.column(entries[i])];
-    sort_keys_with_values(entries, keys.data(), length);
-    leading[row] = length > 0 ? keys[0] : c.live_cols();
-  }
-}
-
-/// A counting sort by leading position.
+/// A counting sort by leading position; an empty row has the one behind the last.
 void order_rows(sparse_qr_context& c) {
   const int live = c.live_cols();
   int* const leading = column_of_vertex(c);
-  order_entries(c, leading);
+  std::fill_n(leading, c.rows, live);
+  for_each_entry(
+      c, [&](int row, int column) { leading[row] = std::min(leading[row], c.col_iperm[column]); });
 
   int* const next = c.scratch.data() + live;
   std::fill_n(next, live + 1, 0);

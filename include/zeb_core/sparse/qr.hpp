@@ -69,9 +69,7 @@ struct sparse_qr_context {
   array<int> col_perm, col_iperm;       ///< From position to column, and back.
   array<int> row_order;                 ///< The rows by leading position, the empty ones last,
   array<int> lead_row_ptr;              ///< and where those of each position start.
-  /// First the rows of each column, then the entries of each row by position. It is stale once
-  /// the handle has been sorted, so nothing after the reorder reads it.
-  array<int> entry_order;
+  array<int> entry_order;               ///< The rows of each column.
 
   // The fronts; children come before their parents.
   int front_count = 0;
