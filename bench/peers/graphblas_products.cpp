@@ -64,10 +64,11 @@ peer graphblas_multiplier(const multiplication& task) {
     GrB_Vector_wait(v, GrB_MATERIALIZE);
     return std::shared_ptr<GB_Vector_opaque>(v, [](GrB_Vector done) { GrB_Vector_free(&done); });
   };
+  const GrB_Descriptor form = task.use == matrix_use::transposed ? GrB_DESC_T0 : nullptr;
   // Adding into a full vector is its fastest way.
-  return {"GraphBLAS", [a = copy_of(task.a), x = full_vector(), y = full_vector()] {
+  return {"GraphBLAS", [=, a = copy_of(task.a), x = full_vector(), y = full_vector()] {
             GrB_mxv(y.get(), nullptr, GrB_PLUS_FP64, GrB_PLUS_TIMES_SEMIRING_FP64, a.get(), x.get(),
-                    nullptr);
+                    form);
           }};
 }
 

@@ -1,4 +1,4 @@
-/// SuiteSparseQR without rank detection; it keeps Q.
+/// SuiteSparseQR without rank detection.
 #pragma once
 
 #include <cstddef>
@@ -11,6 +11,10 @@ namespace zeb::bench {
 class peer_qr {
  public:
   virtual ~peer_qr() = default;
+  /// The single call for least squares, which keeps no factor.
+  virtual void minimize(const double* b, double* x) = 0;
+
+  /// The steps that keep Q for further right-hand sides.
   virtual void analyse() = 0;
   virtual void factorize() = 0;
   virtual void solve(const double* b, double* x) = 0;

@@ -20,7 +20,7 @@ struct multiplication {
 
 peer eigen_multiplier(const multiplication& task);
 peer rsb_multiplier(const multiplication& task);
-/// Only for a plain product with a vector, whose result it keeps to itself.
+/// Only for a plain or transposed product with a vector, whose result it keeps to itself.
 peer graphblas_multiplier(const multiplication& task);
 
 }  // namespace zeb::bench

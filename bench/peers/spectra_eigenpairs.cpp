@@ -22,7 +22,7 @@ struct product {
     const Eigen::Map<const Eigen::VectorXd> x(in, cols());
     Eigen::Map<Eigen::VectorXd> y(out, cols());
     if (gram) {
-      y.noalias() = a.transpose() * (a * x);
+      y.noalias() = transpose * (a * x);
     } else {
       y.noalias() = a * x;
     }
@@ -30,6 +30,7 @@ struct product {
 
   sparse_matrix a;
   bool gram;
+  sparse_matrix transpose;  ///< For `gram`: the product with it runs on all threads.
   std::function<bool()> may_go_on;
 };
 
@@ -37,7 +38,10 @@ struct product {
 
 std::function<long()> spectra_eigenpairs(const test::csr_matrix<>& a, bool gram,
                                          eigen_request request) {
-  return [op = std::make_shared<product>(product{view_of(a), gram, request.may_go_on}), request] {
+  return [op = std::make_shared<product>(product{
+              view_of(a), gram, gram ? sparse_matrix(view_of(a).transpose()) : sparse_matrix(),
+              request.may_go_on}),
+          request] {
     Spectra::SymEigsSolver<product> solver(*op, request.k0, request.basis);
     try {
       solver.init();

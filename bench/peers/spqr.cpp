@@ -24,6 +24,11 @@ class spqr_peer : public peer_qr {
     cholmod_l_finish(&common_);
   }
 
+  void minimize(const double* b, double* x) override {
+    cholmod_dense given = column(b);
+    take(SuiteSparseQR<double>(ordering_, SPQR_NO_TOL, a_, &given, &common_), x);
+  }
+
   void analyse() override {
     SuiteSparseQR_free(&factors_, &common_);
     factors_ = SuiteSparseQR_symbolic<double>(ordering_, false, a_, &common_);
@@ -32,17 +37,25 @@ class spqr_peer : public peer_qr {
   void factorize() override { SuiteSparseQR_numeric<double>(SPQR_NO_TOL, a_, factors_, &common_); }
 
   void solve(const double* b, double* x) override {
-    const std::size_t m = a_->nrow;
-    cholmod_dense given{m, 1, m, m, const_cast<double*>(b), nullptr, CHOLMOD_REAL, CHOLMOD_DOUBLE};
+    cholmod_dense given = column(b);
     cholmod_dense* c = SuiteSparseQR_qmult<double>(SPQR_QTX, factors_, &given, &common_);
-    cholmod_dense* result = SuiteSparseQR_solve<double>(SPQR_RETX_EQUALS_B, factors_, c, &common_);
-    std::copy_n(static_cast<double*>(result->x), a_->ncol, x);
-    for (cholmod_dense** block : {&c, &result}) cholmod_l_free_dense(block, &common_);
+    take(SuiteSparseQR_solve<double>(SPQR_RETX_EQUALS_B, factors_, c, &common_), x);
+    cholmod_l_free_dense(&c, &common_);
   }
 
   std::size_t peak_bytes() const override { return common_.memory_usage; }
 
  private:
+  cholmod_dense column(const double* b) const {
+    const std::size_t m = a_->nrow;
+    return {m, 1, m, m, const_cast<double*>(b), nullptr, CHOLMOD_REAL, CHOLMOD_DOUBLE};
+  }
+
+  void take(cholmod_dense* result, double* x) {
+    std::copy_n(static_cast<double*>(result->x), a_->ncol, x);
+    cholmod_l_free_dense(&result, &common_);
+  }
+
   int ordering_;
   cholmod_common common_;
   cholmod_sparse* a_;

@@ -23,7 +23,7 @@ std::vector<peer> peers_for(const multiplication& task) {
   if constexpr (ZEB_WITH_EIGEN) peers.push_back(eigen_multiplier(task));
   if constexpr (ZEB_WITH_RSB) peers.push_back(rsb_multiplier(task));
   if constexpr (ZEB_WITH_GRAPHBLAS) {
-    if (task.use == matrix_use::plain && task.columns == 1)
+    if (task.use != matrix_use::upper_symmetric && task.columns == 1)
       peers.push_back(graphblas_multiplier(task));
   }
   return peers;

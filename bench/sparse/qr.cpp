@@ -44,17 +44,12 @@ class qr_rows {
              .error = [&] { return test::fit(a_, x_, b_).error; }});
   }
 
-  /// Here the peer has its default ordering.
   void whole() {
-    if constexpr (ZEB_WITH_SPQR) peer_ = spqr(a_, false);
+    if constexpr (ZEB_WITH_SPQR) choose_for_one_call();
     measure({.problem = name_ + ", all steps",
              .layer = [&] { qr_.all(b_, x_); },
              .has_serial = false,
-             .peers = peer_that([&] {
-               peer_->analyse();
-               peer_->factorize();
-               peer_->solve(b_.data(), x_.data());
-             }),
+             .peers = peer_that([&] { peer_->minimize(b_.data(), x_.data()); }),
              .error = [&] { return test::fit(a_, x_, b_).error; },
              .remark =
                  [&](double) {
@@ -65,6 +60,24 @@ class qr_rows {
   }
 
  private:
+  /// Gives the peer the ordering and the thread count with which it is fastest.
+  void choose_for_one_call() {
+    double least = INFINITY;
+    for (const bool by_metis : {false, true}) {
+      std::unique_ptr<peer_qr> candidate = spqr(a_, by_metis);
+      bool is_best = false;
+      for (const int threads : {1, zeb_serv_get_max_threads()}) {
+        const double seconds =
+            seconds_on(threads, [&] { candidate->minimize(b_.data(), x_.data()); });
+        if (seconds >= least) continue;
+        least = seconds;
+        peer_threads_ = threads;
+        is_best = true;
+      }
+      if (is_best) peer_ = std::move(candidate);
+    }
+  }
+
   std::vector<peer> peer_that(action work) const {
     if (!peer_) return {};
     return {{.name = "SPQR", .seconds = [=, this] { return seconds_on(peer_threads_, work); }}};
