@@ -12,16 +12,29 @@
 namespace zeb::sparse::products {
 namespace {
 
-/// Calls visit(column) for the entries of row i. Returns whether their columns never fall.
+/// Whether the columns of row i never fall.
+bool ascends(row_pattern a, int i) {
+  const int* const columns = a.indices + a.begin(i);
+  int steps = 0;
+  for (int k = 1; k < a.length(i); ++k) steps |= columns[k] - columns[k - 1];
+  return steps >= 0;
+}
+
+/// The same, and calls visit(column) for each of them on the way.
 template <class Visit>
 bool walk_row(row_pattern a, int i, Visit visit) {
-  int previous = 0, falls = 0;
+  int previous = 0, steps = 0;
   for (std::ptrdiff_t k = a.begin(i), end = a.end(i); k < end; ++k) {
     const int column = a.column(k);
-    falls |= column - std::exchange(previous, column);
+    steps |= column - std::exchange(previous, column);
     visit(column);
   }
-  return falls >= 0;
+  return steps >= 0;
+}
+
+bool agree(row_pattern a, row_pattern b, int i) {
+  return a.base == b.base && a.length(i) == b.length(i) &&
+         have_same_columns(a.length(i), a.indices + a.begin(i), b.indices + b.begin(i));
 }
 
 template <class T>
@@ -136,8 +149,12 @@ counted_sum count_sum(row_pattern a, row_pattern b, const matrix_shape& shape) {
   std::int64_t pointer = c.rows_ptr[0] = shape.index_base;
   for (int i = 0; i < shape.rows; ++i) {
     pointer += a.length(i);
-    c.sorted &= walk_row(a, i, [&](int column) { marker[column] = i; });
-    c.sorted &= walk_row(b, i, [&](int column) { pointer += marker[column] != i; });
+    if (agree(a, b, i)) {
+      c.sorted &= ascends(a, i);
+    } else {
+      c.sorted &= walk_row(a, i, [&](int column) { marker[column] = i; });
+      c.sorted &= walk_row(b, i, [&](int column) { pointer += marker[column] != i; });
+    }
     if (!fits_int(pointer)) throw std::bad_array_new_length();
     c.rows_ptr[i + 1] = static_cast<int>(pointer);
   }

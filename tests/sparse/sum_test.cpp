@@ -48,11 +48,13 @@ struct row_sum {
   bool sorted;
 };
 
-TEST(sum_of_rows, merges_only_entries_of_b_into_the_first_of_a) {
+TEST(sum_of_rows, merges_entries_of_b_only_into_those_of_a) {
   const row_sum cases[] = {
       {{1, 4}, {4, 6, 6}, {1, 4, 6, 6}, {1, 12, 20, 30}, true},
       {{4, 4}, {0, 4, 4}, {0, 4, 4}, {10, 51, 2}, true},
       {{4, 1, 4}, {6, 4, 6}, {4, 1, 4, 6, 6}, {21, 2, 3, 10, 30}, false},
+      {{1, 4, 4}, {1, 4, 4}, {1, 4, 4}, {11, 22, 33}, true},
+      {{4, 1, 4}, {4, 1, 4}, {4, 1, 4}, {11, 22, 33}, false},
       {{}, {3, 2}, {3, 2}, {10, 20}, false},
       {{}, {}, {}, {}, true},
   };

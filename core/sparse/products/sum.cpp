@@ -71,6 +71,19 @@ class row_writer {
   int length_ = 0;
 };
 
+template <class T>
+bool agree(const summand<T>& a, const summand<T>& b) {
+  return a.base == b.base && a.length == b.length && have_same_columns(a.length, a.cols, b.cols);
+}
+
+/// For rows that agree, without blocks.
+template <class T>
+void add_side_by_side(const row_sum<T>& row) {
+  const summand<T> a = row.a, b = row.b;
+  for (int k = 0; k < a.length; ++k) row.c_cols[k] = a.column(k) + row.base_c;
+  for (int k = 0; k < a.length; ++k) row.c_vals[k] = row.alpha * a.vals[k] + b.vals[k];
+}
+
 template <class T, bool blocks>
 void merge_rows(const row_sum<T>& row) {
   const summand<T> a = row.a, b = row.b;
@@ -104,12 +117,14 @@ void join_rows(const row_sum<T>& row, int* marker) {
 
 template <class T>
 void add_sorted(const row_sum<T>& row) {
-  row.block_size == 1 ? merge_rows<T, false>(row) : merge_rows<T, true>(row);
+  if (row.block_size > 1) return merge_rows<T, true>(row);
+  agree(row.a, row.b) ? add_side_by_side(row) : merge_rows<T, false>(row);
 }
 
 template <class T>
 void add_unsorted(const row_sum<T>& row, int* marker) {
-  row.block_size == 1 ? join_rows<T, false>(row, marker) : join_rows<T, true>(row, marker);
+  if (row.block_size > 1) return join_rows<T, true>(row, marker);
+  agree(row.a, row.b) ? add_side_by_side(row) : join_rows<T, false>(row, marker);
 }
 
 }  // namespace
