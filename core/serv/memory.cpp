@@ -13,6 +13,10 @@ namespace {
 
 constexpr int default_alignment = 64;
 
+/// Smaller blocks get the default alignment whatever is asked for. Each would otherwise take up a
+/// page of its own, and a sparse handle has several.
+constexpr size_t aligned_as_asked_from = 4096;
+
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 
 // A sanitizer sees only into the heap of the C library.
@@ -65,6 +69,7 @@ void heap_free(void* block) {
 #endif
 
 void* allocate(size_t bytes, int alignment) {
+  if (bytes < aligned_as_asked_from) alignment = default_alignment;
   return heap_allocate(std::max<size_t>(bytes, 1), std::max(alignment, default_alignment));
 }
 

@@ -6,8 +6,8 @@
 
 #include "zeb_core/scalar.hpp"
 
-/// A block of at least `bytes` (0 is valid), so aligned (0: the default), or null when refused.
-/// Each pair frees its own blocks; freeing null does nothing. Calloc is malloc, cleared.
+/// A block of at least `bytes` (0 is valid), or null when refused. It is aligned as asked, but to
+/// 64 below 4096 bytes. Each pair frees its own blocks, and null. Calloc is malloc, cleared.
 ZEB_DECLARE(void* zeb_serv_allocate(size_t bytes, int alignment))
 ZEB_DECLARE(void zeb_serv_deallocate(void* block))
 ZEB_DECLARE(void* zeb_serv_malloc(size_t bytes, int alignment))

@@ -2,6 +2,7 @@
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
+#include <set>
 #include <string>
 #include <thread>
 #include <vector>
@@ -40,14 +41,27 @@ TEST(reports, go_to_standard_error_and_only_when_due) {
 
 TEST(memory, is_aligned_and_granted_for_zero_bytes) {
   for (const int alignment : {0, 128, 2048, 4096}) {
-    for (const std::size_t bytes : {0, 1, 100000}) {
+    for (const std::size_t bytes : {0, 1, 4096, 100000}) {
       void* const block = zeb_serv_allocate(bytes, alignment);
       ASSERT_NE(block, nullptr);
-      EXPECT_EQ(reinterpret_cast<std::uintptr_t>(block) % (alignment > 0 ? alignment : 16), 0u);
+      const int expected = bytes < 4096 ? 64 : std::max(alignment, 64);
+      EXPECT_EQ(reinterpret_cast<std::uintptr_t>(block) % expected, 0u);
       std::memset(block, 1, bytes);
       zeb_serv_deallocate(block);
     }
   }
+}
+
+TEST(memory, small_blocks_share_a_page_whatever_alignment_is_asked_for) {
+  std::vector<void*> blocks(100);
+  for (void*& block : blocks) block = zeb_serv_malloc(64, 4096);
+  const auto pages = [](void* block) { return reinterpret_cast<std::uintptr_t>(block) / 4096; };
+  std::set<std::uintptr_t> used;
+  for (void* const block : blocks) {
+    used.insert(pages(block));
+    zeb_serv_free(block);
+  }
+  EXPECT_LT(used.size(), blocks.size() / 2);
 }
 
 TEST(lock_word, admits_one_holder_at_a_time) {
