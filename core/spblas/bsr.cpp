@@ -119,8 +119,10 @@ void invdiag(ZEB_BSR_SOLVE_OPERANDS(T)) {
   const share columns = zero_based ? share{0, *count} : one_column;
   const dense result(c, *ldc, zero_based);
   if (elements(*lb, *lb) <= most_on_stack) {
-    T block[most_on_stack];
-    return solve_with_diagonal_blocks(a, rows.count, dense(block, *lb, true), result, columns);
+    // An array of complex numbers would be cleared as a whole.
+    real_t<T> numbers[most_on_stack * reals_in<T>];
+    const dense block(reinterpret_cast<T*>(numbers), *lb, true);
+    return solve_with_diagonal_blocks(a, rows.count, block, result, columns);
   }
   const scratch<T> block(elements(*lb, *lb));
   if (block.granted_or_warn(routine_name<T>("BSRSM"))) {
