@@ -152,6 +152,11 @@ struct three_products {
   explicit three_products(const storage_form& stored, int order = 9)
       : a(stored, order, order, 1), b(stored, order, order, 2) {}
 
+  /// With more entries than those have.
+  static three_products with_more_entries() {
+    return {integer_sparse<complex>(9, 9, 1), integer_sparse<complex>(9, 9, 2)};
+  }
+
   int multiply(int kind, int request, sparse_matrix_handle** c) const {
     if (kind == 0) return zeb_sparse_spmm_i4(a, b, request, c);
     if (kind == 1) return zeb_sparse_sypr_i4(plain, a, b, hermitian(ZEB_SPARSE_LOWER), request, c);
@@ -164,6 +169,10 @@ struct three_products {
   }
 
   operand<complex> a, b;
+
+ private:
+  three_products(const sparse<complex>& left, const sparse<complex>& right)
+      : a(left, csr_form), b(right, csr_form) {}
 };
 
 /// In a sequence of requests: C is sorted.
@@ -312,6 +321,29 @@ TEST(stages, an_earlier_result_that_does_not_fit_is_left_as_it_was) {
     EXPECT_EQ(c, earlier);
   }
   expect_result(square, spmm_of(x.square, x.square));
+}
+
+/// Otherwise the later stage would write beyond the rows that the earlier one has counted.
+TEST(stages, a_later_stage_is_of_the_same_product_and_of_as_many_entries) {
+  const three_products x(csr_form), fuller = three_products::with_more_entries();
+  for (const int request : {count, pattern, full}) {
+    for (int kind = 0; kind < 3; ++kind) {
+      handle c;
+      ASSERT_EQ(x.multiply(kind, request, c.out()), ZEB_SPARSE_OK);
+      const sparse_matrix_handle* const earlier = c.get();
+      for (int other = 0; other < 3; ++other) {
+        SCOPED_TRACE(describe("request", request, "product", kind, "then", other));
+        const three_products& operands = other == kind ? fuller : x;
+        EXPECT_EQ(operands.multiply(other, finish, c.out()), ZEB_SPARSE_INVALID);
+        EXPECT_EQ(c.get(), earlier);
+      }
+      EXPECT_EQ(x.multiply(kind, finish, c.out()), ZEB_SPARSE_OK);
+      expect_result(c, x.expected(kind));
+    }
+  }
+  handle sum;
+  ASSERT_EQ(zeb_sparse_z_add_i4(plain, x.a, 1, x.b, sum.out()), ZEB_SPARSE_OK);
+  EXPECT_EQ(x.multiply(0, finish, sum.out()), ZEB_SPARSE_INVALID);
 }
 
 TEST(stages, more_entries_than_an_int_counts_are_refused) {

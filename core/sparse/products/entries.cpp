@@ -9,8 +9,6 @@
 namespace zeb::sparse::products {
 namespace {
 
-enum class product_kind { spmm, sypr, syrk };
-
 struct product_call {
   bool continues() const { return request == stage::finish || request == stage::finish_pattern; }
 
@@ -45,6 +43,14 @@ matrix_shape shape_of_result(const product_call& call) {
   return result_shape(call.a->format, rows, cols, *call.a->own_record, *call.b->own_record);
 }
 
+counted_product product_of(const product_call& call) {
+  return {.kind = call.kind,
+          .plain = call.operation == op::plain,
+          .fill = call.descr_b.fill,
+          .nnz_a = call.a->own_record->nnz,
+          .nnz_b = call.b->own_record->nnz};
+}
+
 int check_operands(const product_call& call) {
   const sparse_matrix_handle &a = *call.a, &b = *call.b;
   const bool is_sypr = call.kind == product_kind::sypr;
@@ -75,9 +81,8 @@ int check_earlier_result(const product_call& call, const sparse_matrix_handle& c
   if (c.rows != shape.rows || c.cols != shape.cols || c.indexing != shape.index_base) {
     return status::invalid;
   }
-  if (!c.own_record) return c.counted_rows ? status::ok : status::invalid;
-  if (!c.own_record->owns_arrays) return status::invalid;
-  return c.own_record->block_size == shape.block_size ? status::ok : status::unsupported;
+  if (c.own_record && c.own_record->block_size != shape.block_size) return status::unsupported;
+  return c.counted_by == product_of(call) ? status::ok : status::invalid;
 }
 
 /// The three slots that a driver reads and writes. They own whatever is in them.
@@ -164,6 +169,7 @@ int form_product(const product_call& call, sparse_matrix_handle*& c) {
   auto result = handle_create(value_type_of<T>, shape);
   if (const int failure = call_driver(call, shape, arrays)) return failure;
   arrays.move_into(*result, call.request == stage::count);
+  result->counted_by = product_of(call);
   c = result.release();
   return status::ok;
 }
@@ -186,6 +192,7 @@ int staged_product(const product_call& call, sparse_matrix_handle** c) {
 }  // namespace zeb::sparse::products
 
 using namespace zeb::sparse::products;
+using zeb::sparse::product_kind;
 
 int zeb_sparse_spmm_i4(sparse_matrix_handle* a, sparse_matrix_handle* b, int request,
                        sparse_matrix_handle** c) noexcept {

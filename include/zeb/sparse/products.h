@@ -23,11 +23,12 @@ ZEB_DECLARE_ALL(ZEB_SPARSE_ADD, zeb_sparse_, _add_i4)
 
 /// How much of a sparse product one call forms.
 ///
-/// FULL, COUNT and PATTERN make a new C; after COUNT it serves no entry but the one that made it.
-/// FINISH and FINISH_PATTERN take the C of an earlier call, destroy it and return another handle.
-/// A wrong argument leaves that C as it was; any other failure destroys it and leaves null.
+/// FULL, COUNT and PATTERN make a new C, which serves no product but the one that made it. FINISH
+/// and FINISH_PATTERN take the C of an earlier call, destroy it and return another handle. A wrong
+/// argument leaves that C as it was; any other failure destroys it and leaves null.
 ///
-/// The patterns of the operands must not change between the stages. FINISH may be repeated for new
+/// The patterns of the operands must not change between the stages; if they have more or fewer
+/// entries, the later stage is INVALID. FINISH may be repeated for new
 /// values, also after C was ordered. For sypr and syrk new values need new operand handles, since
 /// these two work on copies.
 enum zeb_sparse_stage_request {
@@ -66,8 +67,8 @@ ZEB_DECLARE(int zeb_sparse_syrk_i4(int operation, sparse_matrix_handle* a, int r
 ZEB_DECLARE_ALL(ZEB_SPARSE_SP2MD, zeb_sparse_, _sp2md_i4)
 
 /// zeb_sparse_?_syprd_i4: the dense C := alpha M B M^H + beta C, where M is A, or A^H for both
-/// other operations. A is CSR. All of the dense B is read and all of C is written. Their layouts
-/// must be equal, and any but ROW_MAJOR means column-major.
+/// other operations. A is CSR. All of the dense B is read and all of C is written. B may be C,
+/// which costs a copy of it. Their layouts must be equal, and any but ROW_MAJOR means column-major.
 #define ZEB_SPARSE_SYPRD(name, T, R)                                                           \
   int name(int operation, sparse_matrix_handle* a, const T* b, int layout_b, int ldb, T alpha, \
            T beta, T* c, int layout_c, int ldc)

@@ -156,6 +156,19 @@ enum class derived_kind {
   count
 };
 
+enum class product_kind { none, spmm, sypr, syrk };
+
+/// The product that has counted the rows of a result. A later stage that fills them without a new
+/// count must be of the same product, or it would write beyond them.
+struct counted_product {
+  bool operator==(const counted_product&) const = default;
+
+  product_kind kind = product_kind::none;
+  bool plain = true;         ///< Whether the operation is.
+  int fill = 0;              ///< The triangle that defines B, for sypr.
+  int nnz_a = 0, nnz_b = 0;  ///< The entries of the operands.
+};
+
 enum class hint_list { trsv, trsm, mv, dotmv, mm, symgs };
 
 }  // namespace zeb::sparse
@@ -198,6 +211,8 @@ struct sparse_matrix_handle {
   zeb::owned<zeb::sparse::sparse_coo_record> coo_record;
   /// The row pointers of such a result, until its product is finished.
   zeb::array<int> counted_rows;
+  /// Of the result of a staged product.
+  zeb::sparse::counted_product counted_by;
 
   storage_slot transposed_record;
   storage_slot lower_record[derived_kinds], upper_record[derived_kinds];
