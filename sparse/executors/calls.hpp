@@ -41,6 +41,10 @@ inline int check_values(const sparse_matrix_handle& a, sparse_value_type value_t
   return has_values(a) ? status::ok : status::unsupported;
 }
 
+inline int block_size_of(const sparse_matrix_handle& a) {
+  return a.own_record ? a.own_record->block_size : 1;
+}
+
 /// Whether each stored row is a row of op(A), and so gives one element of y.
 inline bool rows_as_stored(sparse_format format, int operation) {
   return (operation == op::plain) != (format == sparse_format::csc);

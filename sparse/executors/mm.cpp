@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "sparse/executors/executors.hpp"
+#include "sparse/in_place.hpp"
 #include "spblas/operands.hpp"
 #include "zeb/sparse/multiply.h"
 #include "zeb/spblas.hpp"
@@ -149,6 +150,15 @@ int mm_default(mm_call<T> call) {
   return status::ok;
 }
 
+/// From the first element of X to the last.
+template <class T>
+std::size_t extent_of_x(const mm_call<T>& call) {
+  const int rows =
+      (call.operation == op::plain ? call.a.cols : call.a.rows) * block_size_of(call.a);
+  const spblas::lines shape = spblas::lines_of(rows, call.columns, call.row_major());
+  return shape.count == 0 ? 0 : std::size_t(call.ldx) * (shape.count - 1) + shape.length;
+}
+
 template <class T>
 int mm(int operation, T alpha, const sparse_matrix_handle* a, sparse_matrix_descr descr, int layout,
        const T* x, int columns, int ldx, T beta, T* y, int ldy) {
@@ -160,6 +170,11 @@ int mm(int operation, T alpha, const sparse_matrix_handle* a, sparse_matrix_desc
   if (!mm_fits_shape(*a, operation, descr)) return status::invalid;
 
   const mm_call<T> call{{operation, alpha, *a, descr, x, beta, y}, layout, columns, ldx, ldy};
+  if (x == y) {
+    return with_copy_of(x, extent_of_x(call), [&](const T* copy) {
+      return mm(operation, alpha, a, descr, layout, copy, columns, ldx, beta, y, ldy);
+    });
+  }
   if (const auto* hint = find_hint(*a, hint_list::mm, operation, descr, layout)) {
     return hint->executor.template as<mm_executor<T>>()(*hint, call);
   }

@@ -7,6 +7,7 @@
 #include "sparse/executors/classic.hpp"
 #include "sparse/executors/runs.hpp"
 #include "sparse/gauss_seidel/products.hpp"
+#include "sparse/in_place.hpp"
 #include "zeb/sparse/multiply.h"
 #include "zeb/spblas.hpp"
 #include "zeb_core/define.hpp"
@@ -26,8 +27,12 @@ int coo_mv(const mv_call<T>& call) {
 /// The number of elements in y.
 template <class T>
 int length_of_y(const mv_call<T>& call) {
-  const int block_size = call.a.own_record ? call.a.own_record->block_size : 1;
-  return (call.operation == op::plain ? call.a.rows : call.a.cols) * block_size;
+  return (call.operation == op::plain ? call.a.rows : call.a.cols) * block_size_of(call.a);
+}
+
+/// That of a vector which is both x and y.
+int length_of_both(const sparse_matrix_handle& a) {
+  return std::max(a.rows, a.cols) * block_size_of(a);
 }
 
 /// One call of the format's default kernel over all stored rows.
@@ -126,6 +131,11 @@ int mv(int operation, T alpha, const sparse_matrix_handle* a, sparse_matrix_desc
   if (const int error = check_operation_and_descr(operation, descr)) return error;
   const mv_call<T> call{operation, alpha, *a, descr, x, beta, y};
   if (const int error = check_matrix(call)) return error;
+  if (x == y) {
+    return with_copy_of(x, length_of_both(*a), [&](const T* copy) {
+      return mv(operation, alpha, a, descr, copy, beta, y);
+    });
+  }
 
   if (const auto* hint = find_hint(*a, hint_list::mv, operation, descr)) {
     return hint->executor.template as<mv_executor<T>>()(*hint, call);
@@ -157,6 +167,11 @@ int dotmv(int operation, T alpha, const sparse_matrix_handle* a, sparse_matrix_d
   if (a->format == sparse_format::bsr && a->bsr_mode == 1) return status::unsupported;
   const mv_call<T> call{operation, alpha, *a, descr, x, beta, y};
   if (const int error = check_matrix(call)) return error;
+  if (x == y) {
+    return with_copy_of(x, length_of_both(*a), [&](const T* copy) {
+      return dotmv(operation, alpha, a, descr, copy, beta, y, d);
+    });
+  }
 
   if (const auto* hint = find_hint(*a, hint_list::dotmv, operation, descr)) {
     return hint->executor.template as<dotmv_executor<T>>()(*hint, call, d);

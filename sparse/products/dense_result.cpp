@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "sparse/handle/transpose.hpp"
+#include "sparse/in_place.hpp"
 #include "sparse/products/stages.hpp"
 #include "sparse/products/syrkd.hpp"
 #include "zeb_core/define.hpp"
@@ -160,6 +161,12 @@ int syprd(int operation, sparse_matrix_handle* a, const T* b, int layout_b, int 
   if (factor.values == nullptr) return status::unsupported;
 
   const int m = record->rows, k = record->cols;
+  if (b == c) {
+    const std::size_t extent = k == 0 ? 0 : std::size_t(ldb) * (k - 1) + k;
+    return with_copy_of(b, extent, [&](const T* copy) {
+      return syprd(operation, a, copy, layout_b, ldb, alpha, beta, c, layout_c, ldc);
+    });
+  }
   const auto work = array<T>::if_granted(k, record_alignment);
   if (!work && k != 0) return status::no_memory;
   const auto call = [&](auto kernel) {

@@ -97,6 +97,20 @@ TYPED_TEST(dense_product, syprd_reads_all_of_b_and_writes_all_of_c) {
   });
 }
 
+TEST(dense_products, syprd_may_overwrite_b) {
+  const operand<double> a(csr_form, 10, 10, 1);
+  for (const int layout : {ZEB_SPARSE_ROW_MAJOR, ZEB_SPARSE_COLUMN_MAJOR}) {
+    const matrix<double> b = integer_matrix<double>(10, 10, 2);
+    matrix<double> apart = b, both = b;
+    for (const auto& [from, to] : {std::pair(&b, &apart), {&both, &both}}) {
+      EXPECT_EQ(zeb_sparse_d_syprd_i4(plain, a, from->data(), layout, b.ld(), 2, 3, to->data(),
+                                      layout, b.ld()),
+                ZEB_SPARSE_OK);
+    }
+    EXPECT_TRUE(same(both, apart));
+  }
+}
+
 /// The lower triangle stays as it was, except that several threads add the product of the columns.
 template <class T>
 void expect_syrkd(int operation, const operand<T>& a, const dense_update<T>& update) {

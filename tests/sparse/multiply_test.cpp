@@ -178,6 +178,48 @@ TYPED_TEST(multiply, every_call_gives_the_model_or_its_refusal) {
   });
 }
 
+TEST(multiply, the_result_may_take_the_place_of_x) {
+  using T = double;
+  const sparse<T> model = integer_sparse<T>(18, 18, 1, 3);
+  for (const storage_form form : all_storage_forms()) {
+    for (const bool optimized : {false, true}) {
+      const stored_matrix<T> a(model, form);
+      prepare(a, {.hinted = optimized, .optimized = optimized});
+      for (const int operation : operations) {
+        for (const auto descr : all_descriptors()) {
+          SCOPED_TRACE(describe(form, "optimized", optimized, describe_call(operation, descr)));
+          const matrix<T> x = integer_matrix<T>(18, 1);
+          matrix<T> apart = x, both = x;
+          T d = 1, d_of_both = 1;
+          const auto mv = [&](const matrix<T>& from, matrix<T>& to) {
+            return layer::sparse_mv(operation, 2.0, a.a.get(), descr, from.data(), 3.0, to.data());
+          };
+          const auto dotmv = [&](const matrix<T>& from, matrix<T>& to, T* dot) {
+            return layer::sparse_dotmv(operation, 2.0, a.a.get(), descr, from.data(), 0.0,
+                                       to.data(), dot);
+          };
+          EXPECT_EQ(mv(x, apart), mv(both, both));
+          EXPECT_TRUE(same(both, apart));
+          apart = both = x;
+          EXPECT_EQ(dotmv(x, apart, &d), dotmv(both, both, &d_of_both));
+          EXPECT_TRUE(same(both, apart));
+          EXPECT_EQ(d, d_of_both);
+          for (const int layout : layouts) {
+            const matrix<T> wide_x = in_layout(integer_matrix<T>(18, 3), layout == 101);
+            matrix<T> wide_apart = wide_x, wide_both = wide_x;
+            const auto mm = [&](const matrix<T>& from, matrix<T>& to) {
+              return layer::sparse_mm(operation, 2.0, a.a.get(), descr, layout, from.data(), 3,
+                                      from.ld(), 3.0, to.data(), to.ld());
+            };
+            EXPECT_EQ(mm(wide_x, wide_apart), mm(wide_both, wide_both));
+            EXPECT_TRUE(same(wide_both, wide_apart));
+          }
+        }
+      }
+    }
+  }
+}
+
 /// A frame misses an element that is read and dropped, or written back as it was.
 TEST(multiply, no_call_touches_an_element_beyond_x_or_y) {
   for_each_sample<double>([](const sparse<double>& model, storage_form form) {

@@ -3,7 +3,8 @@
 /// - Every call works on a handle as it was created. One that is repeated gains from a hint and
 ///   zeb_sparse_optimize_i4: a general CSR matrix may then be kept in slices or diagonals, a
 ///   transposed one as a copy, a symmetric one in full.
-/// - The calls only read the handle, so any number of them may overlap. x must not overlap y.
+/// - The calls only read the handle, so any number of them may overlap. x may be y, which costs
+///   a copy of it; otherwise the two must not overlap.
 /// - If beta is 0, y is not read. After a failure it is untouched.
 /// - The imaginary part of a Hermitian diagonal is ignored. In slices and diagonals a stored zero
 ///   is no entry: it does not pass on a NaN of x.
