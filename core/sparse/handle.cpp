@@ -93,6 +93,13 @@ void borrow(sparse_storage_record& record, int nnz, int* starts, int* ends, int*
   record.values = values;
 }
 
+/// The caller's values. Without entries null means no pattern: an empty vector has no other
+/// address.
+any_elements given_values(int nnz, any_elements values) {
+  static zeb_complex_double no_element;
+  return nnz == 0 && !values ? any_elements(&no_element) : values;
+}
+
 int create_compressed(sparse_matrix_handle** result, sparse_value_type value_type,
                       const matrix_shape& shape, int* starts, int* ends, int* indices,
                       any_elements values) {
@@ -117,7 +124,7 @@ int create_compressed(sparse_matrix_handle** result, sparse_value_type value_typ
 
   return hand_out(result, [&] {
     auto a = handle_create(value_type, shape);
-    borrow(*a->own_record, nnz, starts, ends, indices, values);
+    borrow(*a->own_record, nnz, starts, ends, indices, given_values(nnz, values));
     return a;
   });
 }
@@ -153,7 +160,8 @@ int create_coo(sparse_matrix_handle** result, int indexing, int rows, int cols, 
   return hand_out(result, [&] {
     auto a = handle_create(value_type_of<T>, shape);
     a->coo_record = make_record<sparse_coo_record>();
-    *a->coo_record = {rows, cols, nnz, indexing, row_indx, col_indx, const_cast<T*>(values)};
+    *a->coo_record = {
+        rows, cols, nnz, indexing, row_indx, col_indx, given_values(nnz, const_cast<T*>(values))};
     return a;
   });
 }

@@ -25,7 +25,7 @@ TYPED_TEST(bsr_conversion, transposes_every_block) {
       EXPECT_EQ(layout_code_of(c->own_record->block_layout), form.layout);
       EXPECT_TRUE(holds(c, dense_of(model, std::max(operation, 11))));
       ASSERT_EQ(transpose(stored_matrix(model, form, false), 0, 0, operation, pattern.out()), 0);
-      EXPECT_FALSE(pattern->own_record->values);
+      EXPECT_EQ(bool(pattern->own_record->values), model.entries.empty());
     }
   });
 }
@@ -50,7 +50,7 @@ TYPED_TEST(bsr_conversion, merges_and_splits_blocks_into_either_layout) {
         ASSERT_EQ(bsrbsr(c, form.block_size, form.layout, 0, back.out()), 0);
         EXPECT_TRUE(holds(back, dense_of(model)));
         ASSERT_EQ(bsrbsr(stored_matrix(model, form, false), size, layout, 0, pattern.out()), 0);
-        EXPECT_FALSE(pattern->own_record->values);
+        EXPECT_EQ(bool(pattern->own_record->values), model.entries.empty());
         EXPECT_EQ(pattern->own_record->nnz, c->own_record->nnz);
       }
     }

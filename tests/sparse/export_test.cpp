@@ -40,6 +40,7 @@ TYPED_TEST(sparse_export, converted_handle_outlives_its_source) {
 TYPED_TEST(sparse_export, pattern_stays_without_values) {
   using T = TypeParam;
   for_each_sample<T>([](const sparse<T>& model, storage_form form) {
+    if (model.entries.empty()) return;  // That is no pattern.
     const stored_matrix<T> a(model, form), pattern(model, form, false);
     for (const int operation : operations) {
       handle c;

@@ -128,6 +128,26 @@ TEST(sparse_create, borrows_the_arrays_and_knows_their_form) {
   EXPECT_TRUE(holds(stretch, dense_of(sparse<double>{1, 2, {{0, 1, 2}, {0, 0, 3}}})));
 }
 
+/// An empty vector's data() may be null, as the blocks of a partitioned matrix often have it.
+TEST(sparse_create, a_matrix_without_entries_needs_no_values) {
+  const matrix<double> x = integer_matrix<double>(6, 1), nothing(6, 6);
+  for (const storage_form& form : all_storage_forms()) {
+    SCOPED_TRACE(describe(form));
+    const stored_matrix<double> a(sparse<double>{6, 6}, form, false);
+    matrix<double> y(6, 1, not_a_number<double>);
+    EXPECT_EQ(zeb_sparse_d_mv_i4(10, 1, a, general, x.data(), 0, y.data()), 0);
+    EXPECT_TRUE(same(y, matrix<double>(6, 1)));
+    EXPECT_EQ(zeb_sparse_d_trsv_i4(10, 1, a, unit_lower, x.data(), y.data()),
+              a->bsr_mode == 0 ? 0 : ZEB_SPARSE_UNSUPPORTED);
+    EXPECT_TRUE(holds(a, nothing));
+    if (form.format == coo || form.format == csc) continue;
+    handle sum, product;
+    EXPECT_EQ(zeb_sparse_d_add_i4(10, a, 1, a, sum.out()), 0);
+    EXPECT_EQ(zeb_sparse_spmm_i4(a, a, ZEB_SPARSE_STAGE_FULL, product.out()), 0);
+    EXPECT_TRUE(holds(sum, nothing) && holds(product, nothing));
+  }
+}
+
 TEST(sparse_hints, are_checked) {
   const stored_matrix<double> a(integer_sparse<double>(6, 6));
   const std::pair<sparse_matrix_descr, int> descriptors[] = {

@@ -16,7 +16,8 @@
 /// anywhere, as long as no two overlap.
 ///
 /// Rows may be unsorted, and entries that share a place add up. Null `values` make a pattern, which
-/// can be converted but not multiplied. Every pointer and index is checked here, and nowhere else.
+/// can be converted but not multiplied, unless there are no entries. Every pointer and index is
+/// checked here, and nowhere else.
 ///
 /// zeb_sparse_?_create_csc_i4: the same by columns; `indices` holds rows.
 #define ZEB_SPARSE_CREATE(name, T, R)                                                          \
@@ -42,13 +43,14 @@ ZEB_DECLARE_ALL(ZEB_SPARSE_CREATE_COO, zeb_sparse_, _create_coo_i4)
 /// Frees the handle and all that it owns; never the caller's arrays.
 ZEB_DECLARE(int zeb_sparse_destroy_i4(sparse_matrix_handle* a))
 
-/// Whether optimize may keep the matrix a second time, in a storage that multiplies faster. A new
-/// handle has AGGRESSIVE. With NONE, trsv is not prepared for threads either.
+/// Whether optimize may turn a general matrix into slices or diagonals, which multiply faster, and
+/// prepare trsv for threads. A new handle has AGGRESSIVE. With NONE, transposed and symmetric
+/// products and symgs still keep a copy of the matrix.
 enum zeb_sparse_memory_hint { ZEB_SPARSE_MEMORY_NONE = 80, ZEB_SPARSE_MEMORY_AGGRESSIVE = 81 };
 ZEB_DECLARE(int zeb_sparse_set_memory_hint_i4(sparse_matrix_handle* a, int memory_hint))
 
-/// Two values of `expected_calls` choose that storage for mv and dotmv: slices of rows of equal
-/// length, or diagonals.
+/// Two values of `expected_calls` choose that storage: slices of rows of equal length for mv and
+/// dotmv, or diagonals for mv.
 enum zeb_sparse_storage_request { ZEB_SPARSE_CALLS_FOR_ESB = 199, ZEB_SPARSE_CALLS_FOR_DIA = 299 };
 
 /// Announce calls with this operation and descriptor: of mv, of dotmv, of trsv, and of symgs or
