@@ -1,6 +1,6 @@
 /// Compressed sparse rows and columns; zeb/spblas.h tells the operations and their options.
 ///
-/// Row i of a CSR matrix has its values in `val` and their columns in `indx`, at the offsets from
+/// `val` and `indx` begin with the first row's entries. Those of row i lie at the offsets from
 /// pntrb[i] - pntrb[0] up to pntre[i] - pntrb[0]. A CSC matrix is stored likewise by columns. The
 /// short forms take one array `ia` of m + 1 row pointers.
 ///
