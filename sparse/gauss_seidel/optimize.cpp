@@ -59,6 +59,7 @@ int symgs_inspect(sparse_matrix_handle& a, sparse_hint_record& hint) {
   if (const int error = prepare_own_record<T>(a, descr, status::no_memory)) return error;
   if (const int error = ensure_symmetric<T>(a, descr)) return error;
   sparse_storage_record& record = *swept_record(a, descr.fill);
+  if (!has_scalable_rows<T>(record)) return status::unsupported;
   if (analysis_of(&record) == nullptr) {
     if (const int error = analyse<T>(a, record, [](const auto&) { return true; })) return error;
   }

@@ -6,6 +6,7 @@
 
 #include "sparse/gauss_seidel/symgs.hpp"
 
+#include "sparse/in_place.hpp"
 #include "sparse/solve/kernel_calls.hpp"
 #include "sparse/solve/sweep.hpp"
 #include "zeb/sparse/gauss_seidel.h"
@@ -85,8 +86,19 @@ struct symgs_driver {
     });
   }
 
+  /// From a start of 0 no sweep reads the entries that it solves for, but all read the further
+  /// ones.
+  void scale_start() const {
+    if (alpha == T{0}) {
+      std::fill(x + a.rows, x + a.cols, T{0});
+    } else if (alpha != T{1}) {
+      scale_vector(a.cols, 1, alpha, x, x);
+    }
+  }
+
   void run() const {
-    if (alpha != T{1}) scale_vector(a.cols, 1, alpha, x, x);
+    const std::scoped_lock turn(a.in_use);
+    scale_start();
     forward_sweep();
     backward_sweep();
     if (y != nullptr) product_pass();
@@ -125,6 +137,10 @@ int symgs(int operation, const sparse_matrix_handle* a, sparse_matrix_descr desc
           const T* b, T* x) {
   using executor = decltype(&symgs_executors<T>::symgs_exec_fill);
   if (const int error = check<T>(operation, a, descr, b && x)) return error;
+  if (b == x) {
+    return with_copy_of(b, a->rows,
+                        [&](const T* copy) { return symgs(operation, a, descr, alpha, copy, x); });
+  }
   if (const auto* hint = find_hint(*a, hint_list::symgs, operation, descr)) {
     return hint->executor.as<executor>()(operation, *a, descr, alpha, b, x);
   }
@@ -136,6 +152,12 @@ int symgs_mv(int operation, const sparse_matrix_handle* a, sparse_matrix_descr d
              const T* b, T* x, T* y) {
   using executor = decltype(&symgs_executors<T>::symgs_mv_exec_fill);
   if (const int error = check<T>(operation, a, descr, b && x && y)) return error;
+  if (x == y) return status::invalid;
+  if (b == x || b == y) {
+    return with_copy_of(b, a->rows, [&](const T* copy) {
+      return symgs_mv(operation, a, descr, alpha, copy, x, y);
+    });
+  }
   if (const auto* hint = find_hint(*a, hint_list::symgs, operation, descr)) {
     return hint->second_executor.as<executor>()(operation, *a, descr, alpha, b, x, y);
   }

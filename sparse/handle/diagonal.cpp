@@ -11,6 +11,7 @@
 #include "sparse/handle/compressed.hpp"
 #include "zeb/lapack.hpp"
 #include "zeb_core/define.hpp"
+#include "zeb_core/magnitude.hpp"
 
 namespace zeb::sparse {
 namespace {
@@ -81,6 +82,17 @@ T reciprocal(T d) {
   } else {
     return 1 / d;
   }
+}
+
+template <class Predicate>
+bool holds_for_all_rows(const sparse_storage_record& a, Predicate holds) {
+  std::atomic<bool> result = true;
+  run_loop(a.rows, 1, [&](int first_row, int end_row) {
+    for (int row = first_row; row < end_row; ++row) {
+      if (!holds(row)) result.store(false, std::memory_order_relaxed);
+    }
+  });
+  return result;
 }
 
 /// Returns the number of zeros on the diagonal of the block.
@@ -205,8 +217,30 @@ int diag_prepare(sparse_storage_record& a, sparse_matrix_descr descr) noexcept {
   });
 }
 
-#define ZEB_INSTANTIATE_DIAGONAL(p, T, R) \
-  template int diag_prepare<T>(sparse_storage_record&, sparse_matrix_descr) noexcept;
+template <class T>
+bool has_accurate_reciprocals(const sparse_storage_record& a) noexcept {
+  const T* const inverse = a.exec_record->diag_inverse.as<T>();
+  return holds_for_all_rows(a, [=](int row) { return std::isnormal(cabs1(inverse[row])); });
+}
+
+template <class T>
+bool has_scalable_rows(const sparse_storage_record& a) noexcept {
+  const row_pattern rows = a.pattern();
+  const T* const values = a.values.as<T>();
+  const T* const inverse = a.exec_record->diag_inverse.as<T>();
+  return holds_for_all_rows(a, [=](int row) {
+    bool finite = true;
+    for (int e = rows.begin(row); e < rows.end(row); ++e) {
+      finite &= is_finite(values[e] * inverse[row]);
+    }
+    return finite;
+  });
+}
+
+#define ZEB_INSTANTIATE_DIAGONAL(p, T, R)                                             \
+  template int diag_prepare<T>(sparse_storage_record&, sparse_matrix_descr) noexcept; \
+  template bool has_accurate_reciprocals<T>(const sparse_storage_record&) noexcept;   \
+  template bool has_scalable_rows<T>(const sparse_storage_record&) noexcept;
 ZEB_FOR_ALL_TYPES(ZEB_INSTANTIATE_DIAGONAL)
 
 int diag_prepare_positions(sparse_storage_record& a, sparse_matrix_descr descr) noexcept {
@@ -219,15 +253,11 @@ int diag_prepare_positions(sparse_storage_record& a, sparse_matrix_descr descr) 
 }
 
 bool has_repeated_diagonal(const sparse_storage_record& a) noexcept {
-  std::atomic<bool> repeated = false;
-  run_loop(a.rows, 1, [&](int first_row, int end_row) {
-    const row_pattern rows = a.pattern();
-    for (int row = first_row; row < end_row; ++row) {
-      const int* const first = rows.indices + rows.begin(row);
-      if (std::count(first, first + rows.length(row), row + rows.base) > 1) repeated = true;
-    }
+  const row_pattern rows = a.pattern();
+  return !holds_for_all_rows(a, [=](int row) {
+    const int* const first = rows.indices + rows.begin(row);
+    return std::count(first, first + rows.length(row), row + rows.base) <= 1;
   });
-  return repeated;
 }
 
 void refresh_diagonal_positions(sparse_storage_record& a) noexcept {

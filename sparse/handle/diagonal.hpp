@@ -25,6 +25,15 @@ int diag_prepare_positions(sparse_storage_record& a, sparse_matrix_descr descr) 
 /// Whether a row stores its diagonal entry more than once; a preparation sees only the first.
 bool has_repeated_diagonal(const sparse_storage_record& a) noexcept;
 
+/// Whether the reciprocals of a prepared diagonal can take the place of its elements. That of a
+/// tiny element is infinite, and that of a huge one has lost bits.
+template <class T>
+bool has_accurate_reciprocals(const sparse_storage_record& a) noexcept;
+
+/// Whether every entry can be multiplied by the reciprocal that goes with its row.
+template <class T>
+bool has_scalable_rows(const sparse_storage_record& a) noexcept;
+
 /// Fills again those of the three position arrays that the record has, after its entries moved.
 void refresh_diagonal_positions(sparse_storage_record& a) noexcept;
 

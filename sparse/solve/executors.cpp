@@ -46,6 +46,7 @@ void trsv_dag(direction way, bool unit, T alpha, const sparse_exec_record& exec,
               const sparse_trsv_analysis& analysis, const T* x, T* y) {
   const bool forward = way == direction::forward;
   const int grain = forward ? 1 : 10000;
+  const std::scoped_lock turn(analysis.in_use);
   const T* rhs = x;
   if (alpha != T{1}) {
     scale_vector(analysis.cols, grain, alpha, x, analysis.work<T>());
@@ -72,6 +73,7 @@ void trsv_sweep(const sparse_storage_record& record, direction way, const T* x, 
   const sparse_trsv_analysis& analysis = *analysis_of(&record);
   const T* const inverse = record.exec_record->diag_inverse.as<T>();
   const block_solver<T> solve{analysis, way, chunk_pointers::withheld, inverse, x, y};
+  const std::scoped_lock turn(analysis.in_use);
   const sweep blocks(analysis, way, analysis.block_order_copy, never_split);
   for (int step = 0; step < analysis.nlevels; ++step) {
     blocks.run(nth_level(step, analysis.nlevels, way), [&](const row_block& block) {

@@ -19,7 +19,11 @@ int prepare_own_record(sparse_matrix_handle& a, sparse_matrix_descr descr, int r
   // The sweeps would take the second one for an entry right of the diagonal.
   if (has_repeated_diagonal(own)) return status::unsupported;
   if (ensure_record(own.exec_record) == nullptr) return refused;
-  return diag_prepare<T>(own, descr);
+  if (const int error = diag_prepare<T>(own, descr)) return error;
+  // The default path divides.
+  const bool divides_by_multiplying = descr.diag == diag_type::non_unit;
+  return divides_by_multiplying && !has_accurate_reciprocals<T>(own) ? status::unsupported
+                                                                     : status::ok;
 }
 
 /// Sees to it that the triangle of a prepared own record has been mirrored, and lends the mirror

@@ -41,6 +41,10 @@ int optimize_triangle(sparse_matrix_handle& a, sparse_hint_record& hint) {
   if (in_parallel || hint.operation != op::plain) {
     if (const int error = ensure_mirrored<T>(a, hint.descr, status::no_memory)) return error;
   }
+  if (in_parallel && hint.descr.diag == diag_type::non_unit &&
+      !has_scalable_rows<T>(*swept_record(a, fill))) {
+    return status::unsupported;
+  }
   if (in_parallel && !is_analysed()) {
     if (const int error = analyse<T>(a, *swept_record(a, fill), has_work_for_threads)) return error;
   }

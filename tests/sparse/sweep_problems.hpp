@@ -59,6 +59,25 @@ csr_matrix<T> random_pattern(int order, int per_row = 2, int base = 0) {
   return with_integers<T>(order, places_of(random_rows(order, order, per_row)), base);
 }
 
+/// A cube whose unknowns 100 and 101 depend on no others. If both are 0, a division finds them
+/// whatever the last pivot and the entry beside it.
+template <class T>
+csr_matrix<T> with_extreme_row(const csr_matrix<T>& cube, T pivot, T beside) {
+  const auto is_apart = [](int i) { return i == 100 || i == 101; };
+  const auto keeps = [&](int i, int j) { return i == j || is_apart(i) == is_apart(j); };
+  return with_values(part_of(cube, keeps), [=](int i, int j, T value) {
+    return i != 101 ? value : j == 101 ? pivot : beside;
+  });
+}
+
+/// Random integers, but 0 for those two.
+template <class T>
+matrix<T> zero_in_extreme_row() {
+  matrix<T> x = integer_matrix<T>(729, 1);
+  x(100, 0) = x(101, 0) = T{0};
+  return x;
+}
+
 /// With NaN in all that a descriptor of one triangle must not read.
 template <class T>
 csr_matrix<T> spoiled_outside(const csr_matrix<T>& a, sparse_matrix_descr descr) {

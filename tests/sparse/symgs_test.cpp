@@ -96,6 +96,9 @@ void expect_steps(const inspected<T>& a, sparse_matrix_descr descr) {
     EXPECT_EQ(layer::sparse_symgs_mv(10, a, descr, alpha, b.data(), x.data(), y.data()), 0);
     EXPECT_TRUE(close(x, expected, 30));
     EXPECT_TRUE(close(y, times(meant, x), 30));
+    x = b;
+    EXPECT_EQ(layer::sparse_symgs(10, a, descr, alpha, x.data(), x.data()), 0);
+    EXPECT_TRUE(close(x, textbook_step(meant, alpha, b, b), 30)) << "in place";
   }
 }
 
@@ -157,8 +160,8 @@ TEST(symgs_driver, takes_the_regular_kernels_only_for_regular_chunks_in_the_chun
     const int nblocks = a.analysis(42)->nblocks;
     plain_calls = regular_calls = 0;
     expect_steps(a, as_stored);
-    EXPECT_EQ(regular_calls, regular ? 3 * nblocks : 0);
-    EXPECT_EQ(plain_calls, regular ? 0 : 3 * nblocks);
+    EXPECT_EQ(regular_calls, regular ? 6 * nblocks : 0);
+    EXPECT_EQ(plain_calls, regular ? 0 : 6 * nblocks);
   }
 }
 
@@ -227,20 +230,38 @@ TEST(symgs_inspector, declines_and_the_default_kernel_serves) {
   EXPECT_NE(a.analysis(41), nullptr);
 }
 
+TEST(symgs_inspector, leaves_a_pivot_that_only_a_division_can_take_to_it) {
+  const auto b = zero_in_extreme_row<double>();
+  for (const auto& [pivot, beside] : {std::pair{1e-310, 1.0}, {1e-300, 1e300}}) {
+    const auto stored = with_extreme_row(dominant(integer_cube<double>(9)), pivot, beside);
+    for (const sparse_matrix_descr descr : {as_stored, from_lower}) {
+      inspected a(stored);
+      EXPECT_FALSE(a.inspect_symgs(descr).executor);
+      EXPECT_EQ(a.status, 6);
+      auto x = b;
+      EXPECT_EQ(layer::sparse_symgs(10, a, descr, 0.0, b.data(), x.data()), 0);
+      EXPECT_TRUE(close(x, textbook_step(meant_by(stored, descr), 0.0, b, b), 30));
+    }
+  }
+}
+
 TEST(symgs_entries, further_columns_are_read_but_not_solved_for) {
   auto wide = part_of(dominant(integer_cube<double>(9)), [](int i, int) { return i < 600; });
   wide.ia.resize((wide.rows = 600) + 1);
-  const auto b = random_matrix<double>(600, 1), start = random_matrix<double>(729, 1, 2);
-  const auto expected = textbook_step(wide, 2.0, b, start);
+  const auto b = random_matrix<double>(600, 1);
   inspected a(wide);
   for (const bool analysed : {false, true}) {
     if (analysed) a.inspect_symgs(as_stored);
     ASSERT_EQ(a.status, 0);
-    matrix<double> x = start, y(600, 1);
-    EXPECT_EQ(layer::sparse_symgs_mv(10, a, as_stored, 2.0, b.data(), x.data(), y.data()), 0);
-    for (int i = 600; i < 729 && !analysed; ++i) x(i, 0) *= 2;
-    EXPECT_TRUE(close(x, expected, 30));
-    EXPECT_TRUE(close(y, times(wide, x), 30));
+    for (const double alpha : {0.0, 2.0}) {
+      const auto start = alpha == 0 ? matrix<double>(729, 1, not_a_number<double>)
+                                    : random_matrix<double>(729, 1, 2);
+      matrix<double> x = start, y(600, 1);
+      EXPECT_EQ(layer::sparse_symgs_mv(10, a, as_stored, alpha, b.data(), x.data(), y.data()), 0);
+      for (int i = 600; i < 729 && !analysed; ++i) x(i, 0) = alpha == 0 ? 0 : alpha * x(i, 0);
+      EXPECT_TRUE(close(x, textbook_step(wide, alpha, b, start), 30));
+      EXPECT_TRUE(close(y, times(wide, x), 30));
+    }
   }
   a.inspect_symgs(from_upper);
   EXPECT_EQ(a.status, 3);
@@ -277,6 +298,7 @@ TEST(symgs_entries, a_refused_call_leaves_its_vectors) {
     }
   }
   EXPECT_EQ(zeb_sparse_d_symgs_mv_i4(10, a, as_stored, 1, b.data(), x.data(), nullptr), 1);
+  EXPECT_EQ(zeb_sparse_d_symgs_mv_i4(10, a, as_stored, 1, b.data(), x.data(), x.data()), 3);
   {
     const core_watch refusing(core_watch::all);
     expect(2, 10, a, as_stored);
@@ -310,6 +332,35 @@ TEST(symgs_analysis, serves_triangular_solves_with_the_matrix_as_stored) {
 
     a->own_record->opt_data->analysis.reset();
     EXPECT_STREQ(a.solves(10, from_upper).message(), "status 5");
+  }
+}
+
+/// Steps and solves on one handle, from several threads of an application and from its tasks.
+TEST(symgs_analysis, serves_calls_that_overlap) {
+  constexpr sparse_matrix_descr upper{23, 41, 50};
+  for (const int analysed_for : {1, 8}) {
+    inspected a(dominant(integer_cube<double>(13)));
+    a.inspect_symgs(as_stored, analysed_for);
+    a.inspect_symgs(from_lower, analysed_for);
+    a.inspect_trsv(10, upper, analysed_for);
+    const auto call = [&](int index) {
+      const auto b = random_matrix<double>(a.arrays.rows, 1, index % 4 + 1);
+      matrix<double> x = b;
+      const int status =
+          index % 4 == 0   ? layer::sparse_symgs(10, a, from_lower, 2.0, b.data(), x.data())
+          : index % 4 == 1 ? layer::sparse_symgs(10, a, as_stored, 2.0, b.data(), x.data())
+          : index % 4 == 2 ? layer::sparse_trsv(10, 1.0, a, from_lower, b.data(), x.data())
+                           : layer::sparse_trsv(10, 2.0, a, upper, b.data(), x.data());
+      EXPECT_EQ(status, 0);
+      return x;
+    };
+    const std::array alone{call(0), call(1), call(2), call(3)};
+    const auto call_again = [&](int index) { EXPECT_TRUE(same(call(index), alone[index % 4])); };
+    on_threads(8, [&](int index) {
+      for (int repeat = 0; repeat < 50; ++repeat) call_again(index);
+    });
+    in_application_loop(400, call_again);
+    in_arena(3, [&] { in_application_loop(400, call_again); });
   }
 }
 

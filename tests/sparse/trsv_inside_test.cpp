@@ -206,6 +206,28 @@ TEST(trsv_inspector, a_zero_pivot_is_found_each_time_and_earlier_hints_keep_work
   }
 }
 
+/// Their reciprocals overflow, by themselves or with the entry beside them.
+TYPED_TEST(trsv, a_pivot_that_only_a_division_can_take_is_left_to_it) {
+  using T = TypeParam;
+  using limits = std::numeric_limits<real_t<T>>;
+  const T tiny{limits::denorm_min()}, small{limits::min()}, large{limits::max() / 2};
+  const auto expected = zero_in_extreme_row<T>();
+  for (const auto& [pivot, beside, least_threads] :
+       {std::tuple{tiny, T{1}, 1}, {small, large, 8}}) {
+    const auto stored = with_extreme_row(integer_cube<T>(9), pivot, beside);
+    const auto b = triangle_times(stored, 10, lower, expected);
+    for (const int threads : {1, 8}) {
+      inspected a(stored);
+      const auto& hint = a.inspect_trsv(10, lower, threads);
+      EXPECT_EQ(a.status, threads < least_threads ? 0 : 6);
+      EXPECT_EQ(bool(hint.executor), a.status == 0);
+      matrix<T> y(729, 1);
+      EXPECT_EQ(layer::sparse_trsv(10, T{1}, a, lower, b.data(), y.data()), 0);
+      EXPECT_TRUE(same(y, expected));
+    }
+  }
+}
+
 TEST(trsv_inspector, a_unit_triangle_needs_no_stored_diagonal_and_serves_no_other) {
   const auto cube = integer_cube<double>(9);
   for (const int threads : {1, 8}) {

@@ -4,8 +4,9 @@
 ///   (L + D) x' = b - U alpha x,   then   (D + U) x = b - L x'.
 ///
 /// So alpha is 1 to go on from x, as a smoother does, and 0 to start afresh whatever x holds, as a
-/// preconditioner does. The operation must be PLAIN, and b, x and y must be different arrays. A
-/// missing or zero diagonal element gives INVALID. A GENERAL matrix stays on the calling thread.
+/// preconditioner does. The operation must be PLAIN. b may be x, which costs a copy of it; y may
+/// not. A missing or zero diagonal element gives INVALID. A GENERAL matrix stays on the calling
+/// thread.
 ///
 /// A symmetric or Hermitian matrix is one triangle with its mirror image or, with the fill FULL,
 /// the matrix as stored. Except with a mirror image it may have more columns than rows: x is then
@@ -14,8 +15,8 @@
 /// After zeb_sparse_set_symgs_hint_i4 and optimize, steps with a SYMMETRIC, NON_UNIT descriptor run
 /// on all threads where the pattern allows. Nothing is reordered, so the thread count changes only
 /// the rounding. FULL takes least memory; it needs a symmetric pattern, but no symmetric values.
-/// Such a step also scales the further entries of x, and must not overlap with another step or a
-/// triangular solve on the same handle. The values must not change after optimize.
+/// Such a step also scales the further entries of x. Steps and parallel triangular solves on one
+/// handle may overlap: they take turns. The values must not change after optimize.
 #pragma once
 
 #include "zeb/sparse/codes.h"

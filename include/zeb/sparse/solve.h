@@ -3,12 +3,12 @@
 /// They work on every format as it is. For many solves with a CSR matrix, announce each operation
 /// and descriptor with zeb_sparse_set_sv_hint_i4 and optimize: trsv then runs on all threads where
 /// the pattern allows, as that of a three-dimensional grid in its natural order does. That takes at
-/// least 4 expected calls, a memory hint other than NONE, and no conjugate transpose. Both factors
-/// of an incomplete LU may lie in one handle, with a hint each. After optimize
+/// least 4 expected calls, a type other than GENERAL, the fill LOWER or UPPER, a memory hint other
+/// than NONE, and no conjugate transpose. Both factors of an incomplete LU may lie in one handle,
+/// with a hint each. After optimize
 ///
 /// - the values must not change;
-/// - solves with the same triangle must not overlap, nor any two solves if the handle has a
-///   Gauss-Seidel hint;
+/// - parallel solves with the same triangle take turns when they overlap;
 /// - the caller's thread count no longer counts: set it before, or limit the solves by an arena.
 ///
 /// The types GENERAL to TRIANGULAR all mean the triangle that `fill` names. In BSR it cuts through

@@ -13,6 +13,7 @@
 #pragma once
 
 #include <cstddef>
+#include <mutex>
 
 #include "zeb_core/sparse/records.hpp"
 #include "zeb_core/split.hpp"
@@ -77,7 +78,9 @@ struct sparse_trsv_analysis {
   array<int> succ_ptr, succ_list, pred_ptr, pred_list;
   array<int> part_marks;  ///< `nblocks` marks for each part, until the pruning is done.
 
-  // What a sweep writes, so that an analysis serves one call at a time.
+  /// Held for the length of a call that writes the arrays below: calls that overlap take turns. No
+  /// task of a sweep asks for it, and a region takes up no foreign task that might.
+  mutable std::mutex in_use;
   array<int> dep_count;         ///< How many blocks each block still waits for.
   array<int> block_order_copy;  ///< The same, for a walk on one thread.
   value_array work_array;
