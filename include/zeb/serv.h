@@ -1,7 +1,7 @@
 /// Thread control, the processor, and the verbose line.
 ///
-/// The number of threads is the calling thread's override, which the products of sparse handles
-/// ignore, or else the number of cores. Nothing sets it for a process, and no environment variable.
+/// The number of threads is the calling thread's override, which products of sparse handles ignore,
+/// or else the number of cores. Neither a process-wide call nor an environment variable sets it.
 ///
 /// A function declared twice here has two names.
 #pragma once

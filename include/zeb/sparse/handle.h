@@ -3,9 +3,9 @@
 /// - A handle copies nothing when it is created: the arrays must outlive it. Only
 ///   zeb_sparse_order_i4 writes to them.
 /// - Copies that it makes later are never refreshed. Changed values need a new handle.
-/// - A handle has no lock. Calls that only read it may overlap; these change it, and must not
-///   overlap with any other call on it: the setters, optimize, order, export, convert_csr, the
-///   copies of `convert.h`, and every sum or product of two matrices that transposes it.
+/// - Calls that only read a handle may overlap. These change it, and must not overlap with any
+///   other call on it: the setters, optimize, order, export, convert_csr, the copies of
+///   `convert.h`, and every sum or product of two matrices that transposes it.
 #pragma once
 
 #include "zeb/sparse/codes.h"

@@ -27,10 +27,9 @@ ZEB_DECLARE_ALL(ZEB_SPARSE_ADD, zeb_sparse_, _add_i4)
 /// and FINISH_PATTERN take the C of an earlier call, destroy it and return another handle. A wrong
 /// argument leaves that C as it was; any other failure destroys it and leaves null.
 ///
-/// The patterns of the operands must not change between the stages; if they have more or fewer
-/// entries, the later stage is INVALID. FINISH may be repeated for new
-/// values, also after C was ordered. For sypr and syrk new values need new operand handles, since
-/// these two work on copies.
+/// The patterns of the operands must not change between the stages; with more or fewer entries the
+/// later one is INVALID. FINISH may be repeated for new values, also after C was ordered. For sypr
+/// and syrk new values need new operand handles, since these two work on copies.
 enum zeb_sparse_stage_request {
   ZEB_SPARSE_STAGE_FULL = 90,
   ZEB_SPARSE_STAGE_COUNT = 91,          ///< Only the lengths of the rows.
