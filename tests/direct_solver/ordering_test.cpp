@@ -101,10 +101,13 @@ graph scattered_paths() {
 
 TEST(ordering, tree_tiles_the_positions_with_true_separators) {
   const std::vector<graph> graphs = {
-      without_edges(0),   without_edges(1),     without_edges(700),
-      clique(2),          clique(10),           clique(260),
-      grid_graph({9, 9}), grid_graph({50, 45}), grid_graph({900}),
-      scattered_paths(),  grid_with_hub(600),   grid_graph({.nx = 30, .ny = 30, .unknowns = 3})};
+      without_edges(0),     without_edges(1),
+      without_edges(700),   clique(2),
+      clique(10),           clique(260),
+      grid_graph({9, 9}),   grid_graph({50, 45}),
+      grid_graph({900}),    scattered_paths(),
+      grid_with_hub(600),   grid_graph({.nx = 30, .ny = 30, .unknowns = 3}),
+      grid_graph({60, 60}), grid_graph({.nx = 13, .ny = 13, .nz = 13, .with_corners = true})};
   for (const graph& g : graphs) {
     for (const int parts : {-3, 1, 2, 3, 4, 5, 16}) {
       for (const options& settings : {defaults, with(0), options{1, 1, 2, 1, 0, 1, 0, 3}}) {

@@ -31,18 +31,20 @@ class part_worker {
   }
 
   /// The separators around a part count for the degrees, but are bound to come after it. Without
-  /// them the vertices at its border would look like the best ones to start with.
-  void order_by_minimum_degree(std::span<int> vertices) {
+  /// them the vertices at its border would look like the best ones to start with. Returns about how
+  /// many multiplications the factorization takes.
+  double order_by_minimum_degree(std::span<int> vertices) {
     const int count = static_cast<int>(vertices.size());
     copy_out(vertices, true);
-    if (part_.adjncy.empty()) return;
+    if (part_.adjncy.empty()) return 0;
 
     const graph_view part = part_.view();
     sides_.resize(part.n);
     for (int k = 0; k < part.n; ++k) sides_[k] = k < count ? 0 : 1;
     order_.resize(part.n);
+    double report[CAMD_INFO];
     // It adds the transpose itself, so the border needs no lists.
-    if (camd_order(part.n, part.xadj, part.adjncy, order_.data(), nullptr, nullptr, sides_.data()) <
+    if (camd_order(part.n, part.xadj, part.adjncy, order_.data(), nullptr, report, sides_.data()) <
         CAMD_OK) {
       throw std::bad_alloc();
     }
@@ -50,6 +52,7 @@ class part_worker {
     for (const int k : order_) {
       if (k < count) *out++ = original_[k];
     }
+    return report[CAMD_NMULTSUBS_LDL];
   }
 
  private:
@@ -167,7 +170,8 @@ class dissection_team {
     const share positions = node.positions;
     const std::span<int> vertices(tree_.vertex.data() + positions.first, positions.count);
     if (positions.count <= largest_leaf && !node.must_be_cut) {
-      return worker.order_by_minimum_degree(vertices);
+      worker.order_by_minimum_degree(vertices);
+      return;
     }
     const auto [first, second] = worker.bisect(vertices, options_);
     node.first = make_owned<dissection_node>(dissection_node{{positions.first, first}});
@@ -194,8 +198,8 @@ void dissect(const graph_view& graph, const bisection_options& options, dissecti
   dissection_team(graph, options, tree).run();
 }
 
-void order_by_minimum_degree(const graph_view& graph, std::span<int> vertices) {
-  part_worker(graph).order_by_minimum_degree(vertices);
+double order_by_minimum_degree(const graph_view& graph, std::span<int> vertices) {
+  return part_worker(graph).order_by_minimum_degree(vertices);
 }
 
 }  // namespace zeb::direct_solver

@@ -26,8 +26,12 @@ struct dissection {
 /// down to leaves, which are ordered by minimum degree. Fills neither labels nor weights.
 void dissect(const graph_view& graph, const bisection_options& options, dissection& tree);
 
+/// Does the same for a small graph in a fifth of the time, with about the same fill, but the parts
+/// may differ in size. False if the graph had better be dissected; then nothing has changed.
+bool order_as_a_whole(const graph_view& graph, float imbalance, dissection& tree);
+
 /// Sorts some vertices of a graph into an order of minimum degree, given that their neighbours
-/// outside come later.
-void order_by_minimum_degree(const graph_view& graph, std::span<int> vertices);
+/// outside come later. Returns about how many multiplications it takes to eliminate them.
+double order_by_minimum_degree(const graph_view& graph, std::span<int> vertices);
 
 }  // namespace zeb::direct_solver

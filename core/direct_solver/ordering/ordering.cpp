@@ -6,7 +6,7 @@
 #include <cmath>
 
 #include "core/direct_solver/ordering/graphs.hpp"
-#include "zeb/direct_solver/ordering.h"
+#include "zeb_core/direct_solver/ordering.hpp"
 
 namespace zeb::direct_solver {
 namespace {
@@ -27,7 +27,8 @@ int pruning_for(const graph_view& graph) {
 array<int> dissection_order(const graph_view& graph) {
   const int pruning = pruning_for(graph);
   const bool may_fall_apart = pruning > 0 || connected_components(graph).count() > 1;
-  const int flags = ZEB_KIV_ORDERING_COMPRESS | (may_fall_apart ? ZEB_KIV_ORDERING_COMPONENTS : 0);
+  const int flags = ZEB_KIV_ORDERING_COMPRESS | keep_threads_busy |
+                    (may_fall_apart ? ZEB_KIV_ORDERING_COMPONENTS : 0);
   const int options[ZEB_KIV_ORDERING_OPTION_COUNT] = {1, 3, 1, 2, 0, flags, pruning, 1};
 
   array<int> perm(graph.n), iperm(graph.n);

@@ -118,7 +118,10 @@ void make_bisection_pool(metis_graph& graph, int separator, int sides) {
 /// Orders the work space's roots, which hold the vertices of this graph.
 void dissect_roots(const metis_control& control, const metis_graph& graph, float imbalance) {
   dissection& tree = *control.workspace;
-  dissect(view_of(graph), options_of(control, imbalance), tree);
+  if ((control.oflags & keep_threads_busy) != 0 ||
+      !order_as_a_whole(view_of(graph), imbalance, tree)) {
+    dissect(view_of(graph), options_of(control, imbalance), tree);
+  }
   tree.label = gathered(graph.label, tree.vertex);
   tree.weight = gathered(graph.vwgt, tree.vertex);
 }

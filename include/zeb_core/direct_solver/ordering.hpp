@@ -14,6 +14,10 @@ struct dissection_node;
 /// The ways to a separator.
 constexpr int by_edge_bisection = 3, by_node_bisection = 4;
 
+/// Beside the two public flags: even a small graph is cut into equal parts, for the threads that
+/// factorize them.
+constexpr int keep_threads_busy = 4;
+
 /// A part of at most so many vertices is ordered by minimum degree.
 constexpr int largest_leaf = 200;
 
