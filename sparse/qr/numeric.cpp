@@ -59,8 +59,10 @@ class numeric_phase {
  private:
   int* done() const { return c_.scratch.data(); }
 
-  /// A worker without buffers leaves the fronts to the others.
+  /// A worker without buffers leaves the fronts to the others. One that comes too late asks for
+  /// none.
   void work(int workers) {
+    if (next_turn_ >= c_.front_count) return;
     const worker_buffer<T> work(c_.max_front_work), dense(c_.max_front_entries);
     const worker_buffer<int> keys(c_.max_front_rows), cursors(c_.front_count), map(c_.live_cols());
     if (!work || !dense || !keys || !cursors || !map) return;

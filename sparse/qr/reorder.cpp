@@ -46,8 +46,8 @@ void count_columns(sparse_qr_context& c) {
   }
 }
 
-/// Calls body(other) once for each vertex that shares a row with this one. No marker may be
-/// `vertex + 1` yet.
+/// Calls body(other, is_new) for each vertex that shares a row with this one, once for each such
+/// row; the first call has `is_new`. No marker may be `vertex + 1` yet.
 template <class Body>
 void for_each_neighbour(const sparse_qr_context& c, int vertex, int* marker, Body body) {
   const row_pattern a = c.pattern();
@@ -58,7 +58,7 @@ void for_each_neighbour(const sparse_qr_context& c, int vertex, int* marker, Bod
     const int row = c.entry_order[k];
     for (int e = a.begin(row), end = a.end(row); e < end; ++e) {
       const int other = vertex_of[a.column(e)];
-      if (std::exchange(marker[other], vertex + 1) != vertex + 1) body(other);
+      body(other, std::exchange(marker[other], vertex + 1) != vertex + 1);
     }
   }
 }
@@ -70,7 +70,7 @@ bool build_column_graph(sparse_qr_context& c) {
   c.graph_xadj[0] = 0;
   for (int vertex = 0; vertex < c.live_cols(); ++vertex) {
     ends[vertex] = static_cast<int>(total);
-    for_each_neighbour(c, vertex, marker.data(), [&](int) { ++total; });
+    for_each_neighbour(c, vertex, marker.data(), [&](int, bool is_new) { total += is_new; });
     if (!fits_int(total)) return false;
     c.graph_xadj[vertex + 1] = static_cast<int>(total);
   }
@@ -80,48 +80,33 @@ bool build_column_graph(sparse_qr_context& c) {
   // The vertices enter the lists of their neighbours in turn, so each list comes out sorted.
   marker.fill(0);
   for (int vertex = 0; vertex < c.live_cols(); ++vertex) {
-    for_each_neighbour(c, vertex, marker.data(),
-                       [&](int other) { c.graph_adjncy[ends[other]++] = vertex; });
+    for_each_neighbour(c, vertex, marker.data(), [&](int other, bool is_new) {
+      int unused;
+      (is_new ? c.graph_adjncy[ends[other]] : unused) = vertex;
+      ends[other] += is_new;
+    });
   }
   return true;
 }
 
-/// Calls body(j) for the positions before k that are its neighbours.
-template <class Body>
-void for_each_earlier_neighbour(const sparse_qr_context& c, int k, Body body) {
-  const int vertex = c.col_perm[k];
-  for (int e = c.graph_xadj[vertex]; e < c.graph_xadj[vertex + 1]; ++e) {
-    const int j = c.col_iperm[c.graph_adjncy[e]];
-    if (j < k) body(j);
-  }
-}
-
+/// The elimination tree, and the entries in the rows of R. Column k has its entries on the paths
+/// from the earlier neighbours of k up to k, which is the parent of whatever had none.
 void build_elimination_tree(sparse_qr_context& c) {
-  int* const ancestor = c.scratch.data();
+  const array<int> count = work_array<int>(c.live_cols()), mark = work_array<int>(c.live_cols());
   for (int k = 0; k < c.live_cols(); ++k) {
-    c.front_parent[k] = ancestor[k] = -1;
-    for_each_earlier_neighbour(c, k, [&](int j) {
-      while (j != k) {
-        const int above = std::exchange(ancestor[j], k);
-        if (above < 0) c.front_parent[j] = k;
-        j = above < 0 ? k : above;
-      }
-    });
-  }
-}
-
-/// Column k of R has its entries on the paths from the earlier neighbours of k up to k.
-void count_rows_of_r(sparse_qr_context& c) {
-  const array<int> count = zeroed_array<int>(c.live_cols());
-  const array<int> mark = zeroed_array<int>(c.live_cols());
-  for (int k = 0; k < c.live_cols(); ++k) {
-    for_each_earlier_neighbour(c, k, [&](int j) {
-      for (; j < k && mark[j] < k; j = c.front_parent[j]) {
-        mark[j] = k;
+    c.front_parent[k] = -1;
+    count[k] = 1;
+    mark[k] = k;
+    const int vertex = c.col_perm[k];
+    for (int e = c.graph_xadj[vertex]; e < c.graph_xadj[vertex + 1]; ++e) {
+      int j = c.col_iperm[c.graph_adjncy[e]];
+      if (j > k) continue;
+      for (; mark[j] != k; j = c.front_parent[j]) {
+        if (c.front_parent[j] < 0) c.front_parent[j] = k;
         ++count[j];
+        mark[j] = k;
       }
-    });
-    ++count[k];
+    }
   }
   c.front_col_ptr[0] = 0;
   std::copy(count.begin(), count.end(), c.front_col_ptr.data() + 1);
@@ -154,7 +139,6 @@ void order_rows(sparse_qr_context& c) {
 bool order_columns(sparse_qr_context& c, vertex_ordering order) {
   if (c.live_cols() > 0 && !order(c)) return false;
   build_elimination_tree(c);
-  count_rows_of_r(c);
   name_columns(c);
   order_rows(c);
   c.graph_xadj.reset();
