@@ -1,6 +1,7 @@
-/// The routines of OpenBLAS that stray outside their arrays, mended for every caller inside the
-/// core, LAPACK among them. The linker sends the calls of a `__wrap_` name here
-/// (cmake/openblas.cmake); the other definitions take the place of the archive's own.
+/// The routines of OpenBLAS that stray outside their arrays or lose a NaN, mended for every caller
+/// inside the core, LAPACK among them. The linker sends the calls of a `__wrap_` name and of the
+/// scaling kernels here (cmake/openblas.cmake); the other definitions take the place of the
+/// archive's own.
 
 #include <algorithm>
 #include <climits>
@@ -9,6 +10,7 @@
 #include "core/blas/small_blocks.hpp"
 #include "zeb_core/blas.hpp"
 #include "zeb_core/define.hpp"
+#include "zeb_core/simd.hpp"
 #include "zeb_core/split.hpp"
 
 extern "C" ZEB_GEMM(__real_sgemm_, float, float) noexcept;
@@ -63,8 +65,41 @@ void gemm_within_reach(char transa, char transb, int m, int n, int k, float alph
   });
 }
 
+template <class T, class Factor>
+ZEB_CLONED void multiply_each(std::ptrdiff_t n, Factor alpha, T* x, std::ptrdiff_t incx) {
+  if (incx == 1) {
+    for (std::ptrdiff_t i = 0; i < n; ++i) x[i] *= alpha;
+  } else {
+    for (std::ptrdiff_t i = 0; i < n; ++i) x[i * incx] *= alpha;
+  }
+}
+
+/// x := alpha x. Only a true 0 clears what x holds; most kernels of OpenBLAS take a NaN for one.
+template <class T>
+void scale(std::ptrdiff_t n, T alpha, T* x, std::ptrdiff_t incx) {
+  if (alpha == T{0}) {
+    for (std::ptrdiff_t i = 0; i < n; ++i) x[i * incx] = 0;
+  } else if (std::imag(alpha) == 0) {
+    multiply_each(n, std::real(alpha), x, incx);
+  } else {
+    multiply_each(n, alpha, x, incx);
+  }
+}
+
 }  // namespace
 }  // namespace zeb::core
+
+// Their callers also pass a second vector, as all kernels of level 1 get one.
+#define ZEB_DEFINE_SCALING(name, T, alpha, ...)                                            \
+  extern "C" int name(std::ptrdiff_t n, std::ptrdiff_t, std::ptrdiff_t, __VA_ARGS__, T* x, \
+                      std::ptrdiff_t incx) {                                               \
+    zeb::core::scale(n, T alpha, x, incx);                                                 \
+    return 0;                                                                              \
+  }
+#define ZEB_SCALE_BY_REAL(p, T, R) ZEB_DEFINE_SCALING(zeb_scale_##p, T, {alpha}, R alpha)
+#define ZEB_SCALE_BY_COMPLEX(p, T, R) ZEB_DEFINE_SCALING(zeb_scale_##p, T, (re, im), R re, R im)
+ZEB_FOR_REAL_TYPES(ZEB_SCALE_BY_REAL)
+ZEB_FOR_COMPLEX_TYPES(ZEB_SCALE_BY_COMPLEX)
 
 extern "C" ZEB_GEMM(__wrap_sgemm_, float, float) noexcept {
   zeb::detail::hand_on<zeb::core::gemm_within_reach>(transa, transb, m, n, k, alpha, a, lda, b, ldb,
@@ -98,3 +133,9 @@ ZEB_FOR_COMPLEX_TYPES(ZEB_MEND_KERNELS)
     zeb_blas_##p##hemv(uplo, n, alpha, a, lda, x, incx, beta, y, incy); \
   }
 ZEB_FOR_COMPLEX_TYPES(ZEB_REPLACE_KERNELS)
+
+#define ZEB_REPLACE_SYMV(p, T, R)                                        \
+  extern "C" ZEB_SYMV(p##symv_, T, R) noexcept {                         \
+    zeb_blas_x##p##symv(uplo, n, alpha, a, lda, x, incx, beta, y, incy); \
+  }
+ZEB_FOR_REAL_TYPES(ZEB_REPLACE_SYMV)

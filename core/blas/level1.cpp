@@ -22,20 +22,13 @@ void complex_dot(T* result, int n, const T* x, int incx, const T* y, int incy) {
   *result = sum;
 }
 
-/// A kernel of OpenBLAS takes a factor of NaN for 0, and so would hide it.
-template <class T, auto kernel>
-void scale(int n, T alpha, T* x, int incx) {
-  if (alpha == alpha) return overloads<kernel>{}(n, alpha, x, incx);
-  for (std::ptrdiff_t i = 0; i < n && incx > 0; ++i) x[i * incx] *= alpha;
-}
-
 }  // namespace
 }  // namespace zeb::core
 
-#define ZEB_EXPORT_KERNELS(p, T, R)                                               \
-  ZEB_DEFINE(zeb_blas_x##p##copy, 5, zeb::openblas::p##copy)                      \
-  ZEB_DEFINE(zeb_blas_x##p##swap, 5, zeb::openblas::p##swap)                      \
-  ZEB_DEFINE(zeb_blas_x##p##scal, 4, zeb::core::scale<T, zeb::openblas::p##scal>) \
+#define ZEB_EXPORT_KERNELS(p, T, R)                          \
+  ZEB_DEFINE(zeb_blas_x##p##copy, 5, zeb::openblas::p##copy) \
+  ZEB_DEFINE(zeb_blas_x##p##swap, 5, zeb::openblas::p##swap) \
+  ZEB_DEFINE(zeb_blas_x##p##scal, 4, zeb::openblas::p##scal) \
   ZEB_DEFINE(zeb_blas_x##p##rot, 7, zeb::openblas::p##rot)
 ZEB_FOR_ALL_TYPES(ZEB_EXPORT_KERNELS)
 

@@ -51,23 +51,20 @@ void add_strided_product(bool upper, int n, T alpha, const T* a, int lda, stride
   }
 }
 
-/// y := alpha A x + beta y. The complex kernels of OpenBLAS read beyond the end of x or y, and on
-/// adjacent elements the core's loop runs 0.8 to 3.3 times as fast as any of them, mostly
-/// about 1.6.
+/// y := alpha A x + beta y. Many kernels of OpenBLAS read beyond the end of x or y, and on adjacent
+/// elements the core's loop runs 0.8 to 3.3 times as fast as any of them, mostly about 1.6.
 template <class T>
 void hemv_kernel(char uplo, int n, T alpha, const T* a, int lda, const T* x, int incx, T beta, T* y,
                  int incy) {
-  const bool adjacent = incx == 1 && incy == 1;
-  if constexpr (!is_complex<T>) {
-    if (!adjacent) return openblas::hemv(uplo, n, alpha, a, lda, x, incx, beta, y, incy);
-  }
   const strided result(n, y, incy);
   if (beta != T{1}) {
     for (int i = 0; i < n; ++i) result[i] = beta == T{0} ? T{0} : beta * result[i];
   }
   if (n <= 0 || alpha == T{0}) return;
   const bool upper = uplo == 'U';
-  if (!adjacent) return add_strided_product(upper, n, alpha, a, lda, {n, x, incx}, result);
+  if (incx != 1 || incy != 1) {
+    return add_strided_product(upper, n, alpha, a, lda, {n, x, incx}, result);
+  }
   with_widest_vectors([&](auto bytes) {
     add_hermitian_product<bytes>(upper, n, a, lda, {0, n}, x, y, alpha);
   });
@@ -94,12 +91,3 @@ ZEB_FOR_REAL_TYPES(ZEB_EXPORT_REAL_KERNELS)
   ZEB_DEFINE(zeb_blas_##p##hemv, 10, zeb::core::hemv_kernel<T>) \
   ZEB_DEFINE(zeb_blas_##p##her2, 9, zeb::openblas::p##her2)
 ZEB_FOR_COMPLEX_TYPES(ZEB_EXPORT_COMPLEX_KERNELS)
-
-// The linker sends LAPACK's own calls of symv here, so that its reductions get the faster loop too.
-#define ZEB_DIVERT_SYMV(p, T, R)                                                          \
-  extern "C" ZEB_SYMV(__real_##p##symv_, T, R) noexcept;                                  \
-  extern "C" ZEB_SYMV(__wrap_##p##symv_, T, R) noexcept {                                 \
-    const auto symv = *incx == 1 && *incy == 1 ? zeb_blas_x##p##symv : __real_##p##symv_; \
-    symv(uplo, n, alpha, a, lda, x, incx, beta, y, incy);                                 \
-  }
-ZEB_FOR_REAL_TYPES(ZEB_DIVERT_SYMV)

@@ -21,7 +21,7 @@ void on_fenced_vectors(auto body) {
   }
 }
 
-ZEB_TYPED_SUITE(vector_ends, complex_types);
+ZEB_TYPED_SUITE(vector_ends, all_types);
 
 TYPED_TEST(vector_ends, stop_the_dot_product) {
   using T = TypeParam;

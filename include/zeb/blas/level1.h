@@ -28,7 +28,7 @@ ZEB_DECLARE_ALL(ZEB_COPY, zeb_blas_, copy)
 #define ZEB_SWAP(name, T, R) void name(const int* n, T* x, const int* incx, T* y, const int* incy)
 ZEB_DECLARE_ALL(ZEB_SWAP, zeb_blas_, swap)
 
-/// zeb_blas_?scal: x := alpha x.
+/// zeb_blas_?scal: x := alpha x. An alpha of 0 clears x, NaN and Inf included.
 #define ZEB_SCAL(name, T, R) void name(const int* n, const T* alpha, T* x, const int* incx)
 ZEB_DECLARE_ALL(ZEB_SCAL, zeb_blas_, scal)
 
