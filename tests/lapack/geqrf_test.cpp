@@ -54,6 +54,16 @@ constexpr tuning no_crossover{.crossover = 0};
 
 ZEB_TYPED_SUITE(geqrf, all_types);
 
+TYPED_TEST(geqrf, loses_no_digits_on_a_tall_matrix) {
+  using T = TypeParam;
+  // Rounding errors of one sign would add up in a long sum.
+  auto a = random_matrix<T>(32000, 16);
+  a.fill([&](int i, int j) { return a(i, j) + T{1}; });
+  const auto f = factored(layer::geqrf, a);
+  const auto r = triangle_of('U', block_of(f.a, 16, 16));
+  EXPECT_TRUE(close(product('N', q_of(f, 16), 'N', r), a, 4));
+}
+
 TYPED_TEST(geqrf, equals_lapack_in_every_shape) {
   using T = TypeParam;
   const tuned answers(no_crossover);

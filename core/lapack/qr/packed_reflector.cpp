@@ -11,7 +11,7 @@
 namespace zeb::core {
 namespace {
 
-constexpr int most_reflectors = 32, columns_at_once = 8;
+constexpr int most_reflectors = 32, columns_at_once = 8, rows_at_once = 256;
 
 template <class T>
 [[gnu::noinline]] void subtract_product(int m, int n, const strip_update<T>& update) {
@@ -55,7 +55,12 @@ class packed_reflector {
   void apply(int n, T* c, int ldc) const {
     alignas(64) T w[most_reflectors * columns_at_once], z[most_reflectors * columns_at_once];
     for (T* block : {w, z}) std::fill_n(block, short_ld_ * n, T{0});
-    subtract_product<T>(short_ld_, n, {m_, v_transposed(), short_ld_, c, ldc, w, short_ld_});
+    // One long sum for each element would gather m rounding errors.
+    for_each_block(m_, rows_at_once, [&](share rows) {
+      subtract_product<T>(short_ld_, n,
+                          {rows.count, at(v_transposed(), short_ld_, 0, rows.first), short_ld_,
+                           c + rows.first, ldc, w, short_ld_});
+    });
     subtract_product<T>(short_ld_, n, {k_, triangle(), short_ld_, w, short_ld_, z, short_ld_});
     subtract_product<T>(m_, n, {k_, v_plain(), long_ld_, z, short_ld_, c, ldc});
   }
