@@ -9,6 +9,8 @@
 #include <utility>
 
 #include "core/blas/view.hpp"
+#include "core/reciprocal.hpp"
+#include "zeb_core/column_loops.hpp"
 #include "zeb_core/scalar.hpp"
 #include "zeb_core/simd.hpp"
 
@@ -56,6 +58,12 @@ struct alignas(bytes) strip {
       product.second += first * factor.imag();
     }
     return product;
+  }
+
+  strip over(T divisor) const {
+    strip result;
+    for (int i = 0; i < height; ++i) result.set(i, quotient(get(i), divisor));
+    return result;
   }
 
   strip conjugated_if(bool wanted) const {
@@ -125,8 +133,8 @@ void add_to_column(const Strip sum, int begin, int end, T beta, T* __restrict c)
   end - begin == Strip::height ? update(0, Strip::height) : update(begin, end);
 }
 
-/// X := X inverse(U), given the reciprocals of the diagonal.
-template <class Strip, class T>
+/// X := X inverse(U), given the diagonal, or its reciprocals if they are usable.
+template <bool divides, class Strip, class T>
 void solve_strips(Strip* x, int order, view<const T> u, const T* diagonal, bool unit) {
   for_column_groups(order, [&](int first, auto width) {
     Strip known[width];
@@ -134,7 +142,10 @@ void solve_strips(Strip* x, int order, view<const T> u, const T* diagonal, bool 
     for (int j = 0; j < width; ++j) {
       Strip& unknown = x[first + j];
       unknown = Strip{unknown.first - known[j].first, unknown.second - known[j].second};
-      if (!unit) unknown = unknown.times(diagonal[first + j]);
+      if (!unit) {
+        const T pivot = diagonal[first + j];
+        unknown = divides ? unknown.over(pivot) : unknown.times(pivot);
+      }
       for (int l = j + 1; l < width; ++l) known[l].add_product(unknown, u(first + j, first + l));
     }
   });
@@ -209,7 +220,12 @@ void small_blocks<T>::apply_triangle(bool inverse, char side, char uplo, char tr
   const bool unit = diag == 'U', conjugated = is_complex<T> && transa == 'C';
   real_t<T> diagonal_parts[small_depth_limit * reals_in<T>];
   T* const diagonal = reinterpret_cast<T*>(diagonal_parts);
-  for (int j = 0; j < n && !unit; ++j) diagonal[j] = inverse ? T{1} / u(j, j) : u(j, j);
+  bool divides = false;
+  for (int j = 0; j < n && !unit; ++j) {
+    diagonal[j] = inverse ? T{1} / u(j, j) : u(j, j);
+    divides |= inverse && !is_usable_reciprocal(diagonal[j]);
+  }
+  for (int j = 0; j < n && divides; ++j) diagonal[j] = u(j, j);
 
   with_widest_vectors([=](auto bytes) {
     using Strip = strip<T, bytes>;
@@ -219,8 +235,10 @@ void small_blocks<T>::apply_triangle(bool inverse, char side, char uplo, char tr
       load(rhs.from(top, 0), rows, n, x);
       for (int j = 0; j < n && alpha != T{1}; ++j) x[j] = x[j].times(alpha);
       for (int j = 0; j < n && conjugated; ++j) x[j] = x[j].conjugated_if(true);
-      if (inverse) {
-        solve_strips(x, n, u, diagonal, unit);
+      if (divides) {
+        solve_strips<true>(x, n, u, diagonal, unit);
+      } else if (inverse) {
+        solve_strips<false>(x, n, u, diagonal, unit);
       } else {
         multiply_by_triangle(x, n, u, diagonal, unit);
       }

@@ -7,6 +7,7 @@
 #include "core/blas/small_blocks.hpp"
 #include "core/blas/tiled_product.hpp"
 #include "core/openblas.hpp"
+#include "core/reciprocal.hpp"
 #include "zeb_core/blas.hpp"
 #include "zeb_core/column_loops.hpp"
 #include "zeb_core/define.hpp"
@@ -31,6 +32,15 @@ struct triangular_call {
   bool is_valid() const {
     return std::min(m, n) > 0 && is_side(side) && is_triangle(uplo) && is_operation(transa) &&
            (diag == 'N' || diag == 'U');
+  }
+
+  /// OpenBLAS multiplies by the reciprocals of the diagonal, come what may.
+  bool has_usable_reciprocals() const {
+    bool usable = true;
+    for (int j = 0; j < order() && diag == 'N'; ++j) {
+      usable = usable && is_usable_reciprocal(T{1} / *at(a, lda, j, j));
+    }
+    return usable;
   }
 
   /// The halves of the triangle: first the one whose part of B does not depend on the other's.
@@ -123,7 +133,9 @@ void trsm_kernel(char side, char uplo, char transa, char diag, int m, int n, T a
   }
   // The loops win by 2 to 4 with AVX-512, and by 1.1 to 3 with AVX2 for every type but float.
   const bool loops_win = !std::is_same_v<T, float> || std::max(m, n) <= tiny || has_avx512();
-  if (loops_win && alpha != T{0} && call.is_valid()) return solve_by_halves(call, alpha);
+  if (alpha != T{0} && call.is_valid() && (loops_win || !call.has_usable_reciprocals())) {
+    return solve_by_halves(call, alpha);
+  }
   openblas::trsm(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
 }
 

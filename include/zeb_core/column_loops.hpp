@@ -167,18 +167,19 @@ void add_dot_products(T alpha, dense_block<const T> a, const T* x, T* y) {
   // A pack's dot product conjugates A, and transpose(A) x is conj(adjoint(A) conj(x)).
   const bool mirrored = !a.conjugated;
   const int last = a.rows - Pack::size, whole = round_up(last, Pack::size);
-  const Pack tail = last_of(a.rows - whole, conjugate_if(mirrored, Pack::load(x + last)));
+  const auto rows_left = [&](Pack x_or_a) { return last_of(a.rows - whole, x_or_a); };
+  const Pack tail = rows_left(conjugate_if(mirrored, Pack::load(x + last)));
   core::for_each_group<4>(0, a.columns, [&](int first, auto width) {
     typename Pack::dot_product sums[width];
-    const auto add_rows = [&](int row, Pack factors) {
-      for (int j = 0; j < width; ++j)
-        sums[j].add(Pack::load(at(a.a, a.ld, row, first + j)), factors);
+    const auto rows_of_a = [&](int row, int j) {
+      return Pack::load(at(a.a, a.ld, row, first + j));
     };
     for (int row = 0; row < whole; row += Pack::size) {
-      add_rows(row, conjugate_if(mirrored, Pack::load(x + row)));
+      const Pack factors = conjugate_if(mirrored, Pack::load(x + row));
+      for (int j = 0; j < width; ++j) sums[j].add(rows_of_a(row, j), factors);
     }
-    add_rows(last, tail);
     for (int j = 0; j < width; ++j) {
+      sums[j].add(rows_left(rows_of_a(last, j)), tail);
       y[first + j] += alpha * zeb::conjugate_if(mirrored, sums[j].total());
     }
   });

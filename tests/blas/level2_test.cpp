@@ -91,6 +91,19 @@ TYPED_TEST(level2, gemv_is_exact_on_every_split) {
   }
 }
 
+TYPED_TEST(real_level2, gemv_keeps_an_infinity_in_any_row) {
+  using T = TypeParam;
+  for (int m = 1; m <= 40; ++m) {
+    for (int row = 0; row < m; ++row) {
+      matrix<T> a(m, 3, T{1});
+      a(row, 1) = INFINITY;
+      T y[] = {0, 0, 0};
+      layer::gemv('T', m, 3, T{1}, a.data(), a.ld(), matrix<T>(m, 1, T{1}).data(), 1, T{1}, y, 1);
+      ASSERT_EQ(y[1], INFINITY) << describe(m, row);
+    }
+  }
+}
+
 TEST(gemv_split, follows_the_cores_and_ignores_the_override) {
   struct split {
     int cores;

@@ -64,6 +64,25 @@ TYPED_TEST(triangular, products_and_solves_are_exact_in_every_form) {
   }
 }
 
+TYPED_TEST(triangular, solves_with_pivots_whose_reciprocals_leave_the_range) {
+  using T = TypeParam;
+  using limits = std::numeric_limits<real_t<T>>;
+  for (const real_t<T> pivot : {4 * limits::denorm_min(), limits::max() / 2}) {
+    for (const int breadth : {1, 2, 70}) {
+      for (const triangular_form form : triangular_forms()) {
+        if (upper_case(form.diag) == 'U') continue;
+        SCOPED_TRACE(describe(form.name(), breadth, pivot));
+        const int order = 7, m = form.is_left() ? order : breadth,
+                  n = form.is_left() ? breadth : order;
+        const auto a =
+            matrix<T>(order, order).fill([&](int i, int j) { return T(i == j ? pivot : 0); });
+        EXPECT_TRUE(same(result_of(layer::trsm, form, T{1}, a, matrix<T>(m, n, T(pivot))),
+                         matrix<T>(m, n, T{1})));
+      }
+    }
+  }
+}
+
 TYPED_TEST(triangular, is_accurate_on_random_data) {
   using T = TypeParam;
   const int order = 700;
