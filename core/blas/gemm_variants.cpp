@@ -22,12 +22,29 @@ class stack_tile {
   alignas(64) real_t<T> numbers_[reals_in<T> * order * order];
 };
 
+constexpr int triangle_tile = 32;
+
+/// The whole product is formed, and half of it kept. Inlined, the tile would lie on the stack once
+/// for each halving.
+template <class T>
+[[gnu::noinline]] void update_tile(bool is_lower, char transa, char transb, int n, int k, T alpha,
+                                   const T* a, int lda, const T* b, int ldb, T beta, T* c,
+                                   int ldc) {
+  stack_tile<T, triangle_tile> product;
+  gemm(transa, transb, n, n, k, alpha, a, lda, b, ldb, T{0}, product.data(), triangle_tile);
+  for (int j = 0; j < n; ++j) {
+    for (int i = is_lower ? j : 0; i < (is_lower ? n : j + 1); ++i) {
+      T& element = *at(c, ldc, i, j);
+      element = beta == T{0} ? product(i, j) : product(i, j) + beta * element;
+    }
+  }
+}
+
 /// C := alpha op(A) op(B) + beta C on one triangle. Halving leaves large rectangles to gemm, and
-/// small diagonal tiles, of which half is computed in vain.
+/// small diagonal tiles.
 template <class T>
 void gemmt_by_halves(char uplo, char transa, char transb, int n, int k, T alpha, const T* a,
                      int lda, const T* b, int ldb, T beta, T* c, int ldc) {
-  constexpr int tile_order = 32;
   const bool is_lower = uplo == 'L';
   if constexpr (std::is_same_v<T, double>) {
     if (tiles_pay_on_triangle(n, k) && alpha != 0) {
@@ -36,19 +53,12 @@ void gemmt_by_halves(char uplo, char transa, char transb, int n, int k, T alpha,
                                beta, c, ldc);
     }
   }
-  if (n <= tile_order) {
-    stack_tile<T, tile_order> product;
-    gemm(transa, transb, n, n, k, alpha, a, lda, b, ldb, T{0}, product.data(), tile_order);
-    for (int j = 0; j < n; ++j) {
-      for (int i = is_lower ? j : 0; i < (is_lower ? n : j + 1); ++i) {
-        T& element = *at(c, ldc, i, j);
-        element = beta == T{0} ? product(i, j) : product(i, j) + beta * element;
-      }
-    }
-    return;
+  if (n <= triangle_tile) {
+    return update_tile(is_lower, transa, transb, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   }
 
-  const share leading{0, round_up(n / 2, tile_order)}, trailing{leading.count, n - leading.count};
+  const share leading{0, round_up(n / 2, triangle_tile)},
+      trailing{leading.count, n - leading.count};
   for (const share half : {leading, trailing}) {
     gemmt_by_halves(uplo, transa, transb, half.count, k, alpha, at(transa, a, lda, half.first, 0),
                     lda, at(transb, b, ldb, 0, half.first), ldb, beta,
