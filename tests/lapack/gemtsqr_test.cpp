@@ -18,13 +18,15 @@ struct application {
   matrix<T> c = upper_case(side) == 'L' ? random_matrix<T>(f.a.rows(), width, 2)
                                         : random_matrix<T>(width, f.a.rows(), 2);
   T answer = not_a_number<T>;
+  int lda_missing = 0, ldc_missing = 0;
 
   /// Returns info.
   int run(int lwork) {
     auto work = workspace<T>(lwork);
     int info = 99;
-    layer::gemtsqr(side, trans, c.rows(), c.columns(), k, read_only(f.a).data(), f.a.ld(),
-                   read_only(f.t).data(), nullptr, c.data(), c.ld(), work.data(), lwork, &info);
+    layer::gemtsqr(side, trans, c.rows(), c.columns(), k, read_only(f.a).data(),
+                   f.a.ld() - lda_missing, read_only(f.t).data(), nullptr, c.data(),
+                   c.ld() - ldc_missing, work.data(), lwork, &info);
     EXPECT_TRUE(work.frame_intact());
     answer = work(0, 0);
     return info;
@@ -184,6 +186,20 @@ TYPED_TEST(gemtsqr, refuses_the_factor_of_a_shorter_matrix_whose_t_it_would_over
       EXPECT_EQ(call.run(1), -8) << describe(side, rows);
       EXPECT_TRUE(same(call.c, before));
     }
+  }
+}
+
+TYPED_TEST(gemtsqr, refuses_a_short_leading_dimension) {
+  using T = TypeParam;
+  const auto f = some_factors<T>();
+  for (const char side : {'L', 'R'}) {
+    application<T> call{side, 'N', f, 7};
+    const auto before = call.c;
+    call.lda_missing = 4;
+    EXPECT_EQ(call.run(99999), -7);
+    call.lda_missing = 3, call.ldc_missing = 4;
+    EXPECT_EQ(call.run(99999), -11);
+    EXPECT_TRUE(same(call.c, before));
   }
 }
 

@@ -72,8 +72,7 @@ struct tsqr_factors {
   int factor(int tsize, int lwork) {
     auto work = workspace<T>(lwork);
     int info = 99;
-    layer::getsqr(a.rows(), a.columns(), a.data(), a.ld(), t.data(), tsize, work.data(), lwork,
-                  &info);
+    layer::getsqr(a.rows(), a.columns(), a.data(), lda, t.data(), tsize, work.data(), lwork, &info);
     EXPECT_TRUE(work.frame_intact() && t.frame_intact());
     EXPECT_EQ(work(0, 0), sizes.work(0, 0));
     for (int i = 0; i < 5; ++i) EXPECT_EQ(t(i, 0), sizes.header(i, 0));
@@ -81,6 +80,7 @@ struct tsqr_factors {
   }
 
   matrix<T> a;
+  int lda = a.ld();
   tsqr_sizes<T> sizes;
   matrix<T> t;
 };

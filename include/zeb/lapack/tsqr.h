@@ -31,6 +31,7 @@
 /// work[0]; with tsize = -1 or lwork = -1 it does nothing else. A is untouched if info is
 ///
 ///   -2  0 < m < n
+///   -4  lda < m
 ///   -6  tsize is below T[0]
 ///   -8  lwork is too short and memory is refused
 #define ZEB_GETSQR(name, T, R)                                                                 \
@@ -44,7 +45,9 @@ ZEB_DECLARE_ALL(ZEB_GETSQR, zeb_lapack_, getsqr)
 /// and tsize not at all. lwork = -1 only asks for work[0], and needs T but neither A nor C. C is
 /// untouched if info is
 ///
+///    -7  lda is below the number of rows of A
 ///    -8  the header of T cannot stem from a matrix of this size; work[0] is not set
+///   -11  ldc < m
 ///   -13  lwork is too short and memory is refused
 ///
 /// The header does not record the number of rows, so a factor of another height may pass: the
