@@ -63,7 +63,7 @@ struct grounded {
 };
 
 /// One for each point of the line. A pivot is built up from what leaks out of the cells so far, so
-/// that nothing is subtracted and no q is too small to count.
+/// that no q is too small to count.
 array<grounded> solve_grounded(const chain& cells, double q, std::span<const double> f) {
   array<grounded> u(f.size(), grounded{});
   double leak = cells.conductance(0);
@@ -103,10 +103,10 @@ double solve_constant_mode(const layout& shape, std::span<double> line) {
   for (int j = 0; j <= cells.links(); ++j) line[j] = u[j].for_f - excess * u[j].for_one;
 
   // A constant in u makes up for the excess, unless q is 0.
-  const double level = shape.q > 0 ? excess / shape.q : -cells.mean_of(line);
+  const double level = shape.q != 0 ? excess / shape.q : -cells.mean_of(line);
   for (double& value : line) value += level;
   // Each forward transform has doubled the constant.
-  return shape.q > 0 ? 0 : std::ldexp(excess, -static_cast<int>(shape.transformed_axes().size()));
+  return shape.q != 0 ? 0 : std::ldexp(excess, -static_cast<int>(shape.transformed_axes().size()));
 }
 
 }  // namespace zeb::pde

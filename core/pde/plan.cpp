@@ -123,7 +123,9 @@ int create(zeb_pdepl_plan* created, const zeb_pdepl_problem* problem) {
   if (problem == nullptr) return ZEB_PDEPL_BAD_ARGUMENT;
   if (const int status = check(*problem, std::is_same_v<T, float>)) return status;
   return unless_refused(ZEB_PDEPL_NO_MEMORY, [&] {
-    *created = make_owned<plan<T>>(*problem).release();
+    auto own = make_owned<plan<T>>(*problem);
+    if (!own->is_within_range()) return ZEB_PDEPL_BAD_ARGUMENT;
+    *created = own.release();
     return ZEB_PDEPL_SUCCESS;
   });
 }
@@ -177,6 +179,22 @@ plan<T>::plan(const zeb_pdepl_problem& problem)
   block.real_params.of<T>() = real_params.data();
   block.sph_coef.of<T>() = sines.data();
   block.sph_scalar.of<T>() = shape.q * shape.row_scale();
+}
+
+template <class T>
+bool plan<T>::is_within_range() const {
+  // The rows hold squares of a spacing or of its reciprocal.
+  for (const double h : shape.axes[shape.solved_axis()].intervals) {
+    for (const double square : {h * h, 1 / (h * h)}) {
+      if (!std::isnormal(static_cast<T>(square))) return false;
+    }
+  }
+  const auto is_finite = [](T x) { return std::isfinite(x); };
+  return is_finite(static_cast<T>(shape.q * shape.row_scale())) &&
+         std::all_of(std::begin(mode_coefficients), std::end(mode_coefficients),
+                     [&](const array<T>& values) {
+                       return std::all_of(values.begin(), values.end(), is_finite);
+                     });
 }
 
 }  // namespace zeb::pde

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cmath>
+#include <numeric>
 #include <optional>
 
 #include "core/pde/trig_transform.hpp"
@@ -52,11 +53,14 @@ struct layout {
   /// The factor that the line solves want on their right-hand sides.
   double row_scale() const { return is_uniform ? std::pow(axes[solved_axis()].spacing(), 2) : 1; }
 
-  /// Whether the line of the constant mode is solved apart from the others.
+  /// Whether the line of the constant mode is solved apart from the others. For a more negative q
+  /// that solver could meet a pivot of 0, and the other one rounds off little of such a q.
   bool sets_constant_mode_apart() const {
-    return q >= 0 && std::all_of(axes, axes + dimensions(), [](const axis_layout& own) {
-             return own.pair == nn || own.pair == pp;
-           });
+    const array<double>& solved = axes[solved_axis()].intervals;
+    const double length = std::accumulate(solved.begin(), solved.end(), 0.0);
+    return q * length * length > -2 &&
+           std::all_of(axes, axes + dimensions(),
+                       [](const axis_layout& own) { return own.pair == nn || own.pair == pp; });
   }
 };
 
@@ -73,6 +77,9 @@ struct plan : zeb_pdepl_tables {
   /// By axis; the solved one has neither.
   array<T> mode_coefficients[3];
   std::optional<trig_handle<T>> handles[3];
+
+  /// Whether T can hold the rows of the lines' systems.
+  bool is_within_range() const;
 
  private:
   void set_up_transform(axis along, bool is_first);

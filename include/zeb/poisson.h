@@ -13,9 +13,11 @@
 /// element i + (nx + 1) (j + (ny + 1) k). The sweeps share oneTBB's workers, whatever the thread
 /// count of the caller; an arena limits them. The result is the same on any number of threads.
 ///
-/// A negative q is solved without pivoting. Single precision loses accuracy like n^2: the smoothest
-/// mode is off by about 1e-4 at n = 128, 6e-3 at 1024 and 8e-2 at 4096. If the last axis has no
-/// Dirichlet end, n is the longest side divided by the spacing of that axis.
+/// A negative q is solved without pivoting. Accuracy is lost along the last axis only, like n^2: in
+/// single precision the smoothest mode is off by about 1e-4 at n = 128, 6e-3 at 1024 and 8e-2 at
+/// 4096. If that axis has no Dirichlet end, n is the longest side of the domain divided by its
+/// spacing. So put the axis with the widest spacing last, above all on a long domain, which costs
+/// digits in double precision too.
 #pragma once
 
 #include "zeb/poisson/sweeps.h"
@@ -25,8 +27,9 @@
 enum {
   ZEB_PDEPL_SUCCESS = 0,
   /// A null address; a code outside its set; fewer than 2 intervals; ends or points that do not
-  /// increase; a q that is not finite; an odd period on a transformed axis; colatitudes outside
-  /// [0, pi]; sizes that overflow; a plan of the other precision.
+  /// increase; a spacing whose square leaves the range of the precision; a q that is not finite; an
+  /// odd period on a transformed axis; colatitudes outside [0, pi]; sizes that overflow; a plan of
+  /// the other precision.
   ZEB_PDEPL_BAD_ARGUMENT = 1,
   /// Points anywhere but on the x axis of a box in single precision; a Neumann end on the sphere.
   ZEB_PDEPL_NOT_SUPPORTED = 2,

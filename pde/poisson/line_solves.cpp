@@ -54,7 +54,7 @@ class line_solver {
       return solve_nonuniform_cycle(u, c, may_be_singular && outer == 0, of_modes);
     }
     if (what_.pair != pp || inner != 0) return solve_meridian(u, block_.lu2_coef.of<T>()[inner]);
-    solve_through_poles(u, line_of<T>(block_, y_axis, block_.nx));
+    solve_through_poles(u, line_of<T>(block_, y_axis, block_.nx), may_be_singular);
   }
 
   /// Uniform lines with these inner indices.
@@ -229,18 +229,22 @@ class line_solver {
     substitute_back(u, 0);
   }
 
-  /// The constant mode, in the first and the last column, poles included. No pivot is tested.
-  void solve_through_poles(grid_line<T> first, grid_line<T> last) const {
+  T inverse_of(T pivot) { return pivot != 0 ? 1 / pivot : fail_with(T{1}); }
+
+  /// The constant mode, in the first and the last column, poles included.
+  void solve_through_poles(grid_line<T> first, grid_line<T> last, bool may_be_singular) {
     const T q = block_.sph_scalar.of<T>();
     const int n = first.n;
     reduced_row<T>* rows = rows_;
     for (const grid_line<T> u : {first, last}) {
-      reduced_row<T> row = rows[0] = {4 / (q + 4), u[0] * (1 / (q + 4))};
+      const T at_pole = inverse_of(q + 4);
+      reduced_row<T> row = rows[0] = {4 * at_pole, u[0] * at_pole};
       for (int j = 1; j < n; ++j) {
-        const T inverse = 1 / spherical_pivot(j, row.m);
+        const T inverse = inverse_of(spherical_pivot(j, row.m));
         rows[j] = row = {sine_after(j) * inverse, inverse * (sine_after(j - 1) * row.g + u[j])};
       }
-      u[n] = (u[n] / 4 + row.g) / ((1 + q / 4) - row.m);
+      const T pivot = (1 + q / 4) - row.m;
+      u[n] = pivot != 0 ? (u[n] / 4 + row.g) / pivot : may_be_singular ? 0 : fail_with(T{0});
       for (int j = n - 1; j >= 0; --j) u[j] = rows[j].m * u[j + 1] + rows[j].g;
       rows += n + 1;
     }
@@ -301,7 +305,8 @@ class line_solver {
                 corner[k - 1] * left);
     }
     const auto [left, right] = couplings<T>(weights[last - 1], weights[last]);
-    const T last_pivot = (c + left + right) + top.left * right / top_diagonal + a[last - 1] * left;
+    T last_pivot = (c + left + right) + top.left * right / top_diagonal + a[last - 1] * left;
+    if (last_pivot == 0) last_pivot = fail_with(T{1});
     e[last] = (corner[last - 1] * left - right) / last_pivot;
     d[last] = (b[last - 1] * left + u[last]) / last_pivot;
     for (int k = last - 1; k >= 0; --k) {

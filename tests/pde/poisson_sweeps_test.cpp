@@ -147,7 +147,8 @@ TEST(poisson_sweeps, a_zero_pivot_is_replaced_and_passes_only_where_the_rules_sa
                {zeb_pdepl_s_lu_nonuniform_3d_nn, x_axis, 0, 1, {1, 5}, {1, 0}, -1},
                // Here 3 is such a period.
                {zeb_pdepl_s_lu_nonuniform_3d_pp, x_axis, 0, 1, {27, 0, 0, 7}, {8, 5, 2, 8}, 0},
-               {zeb_pdepl_s_lu_nonuniform_3d_pp, x_axis, 0, 0, {27, 0, 0, 7}, {8, 5, 2, 8}, -1}};
+               {zeb_pdepl_s_lu_nonuniform_3d_pp, x_axis, 0, 0, {27, 0, 0, 7}, {8, 5, 2, 8}, -1},
+               {zeb_pdepl_s_lu_nonuniform_3d_pp, x_axis, -1, 0, {0, 0, 0, 7}, {0, 0, 0, 0}, -1}};
   for (const auto& rule : cases) {
     SCOPED_TRACE(&rule - cases);
     const int n = static_cast<int>(rule.f.size()) - 1;

@@ -103,7 +103,7 @@ TYPED_TEST(poisson, inverts_the_difference_operator_for_all_boundary_pairs) {
 }
 
 TYPED_TEST(poisson, inverts_it_on_the_sphere_a_band_and_a_patch) {
-  for (const double q : {0.0, 2.5}) {
+  for (const double q : {-0.1, 0.0, 2.5}) {
     check_solves<TypeParam>(sphere(q));
     check_solves<TypeParam>(
         {ZEB_PDEPL_SPHERE, q, axis(14, 0, 2 * pi, pp), axis(13, 0.5, 2, dd), {}});
@@ -113,14 +113,17 @@ TYPED_TEST(poisson, inverts_it_on_the_sphere_a_band_and_a_patch) {
 
 TYPED_TEST(poisson, a_q_too_small_for_the_diagonal_still_decides_the_mean) {
   using T = TypeParam;
-  const T q = epsilon<T>;
-  std::vector problems{rectangle(q, nn, nn), rectangle(q, pp, pp), box(q, pp, nn, nn),
-                       box(q, nn, pp, pp), sphere(q)};
-  if (std::is_same_v<T, float>) {
-    for (const int pair : {nn, pp}) problems.push_back(nonuniform_box(q, pair, nn, pp));
+  std::vector<zeb_pdepl_problem> problems;
+  for (const T q : {epsilon<T>, -epsilon<T>}) {
+    problems.insert(problems.end(), {rectangle(q, nn, nn), rectangle(q, pp, pp), box(q, pp, nn, nn),
+                                     box(q, nn, pp, pp), sphere(q)});
+    if (std::is_same_v<T, float>) {
+      for (const int pair : {nn, pp}) problems.push_back(nonuniform_box(q, pair, nn, pp));
+    }
   }
   for (const zeb_pdepl_problem& problem : problems) {
     SCOPED_TRACE(&problem - problems.data());
+    const T q = static_cast<T>(problem.q);
     const int size = poisson_grid(problem).size();
     matrix<T> u(size, 1, 3 * q, 0);
     T defect = NAN;
@@ -206,7 +209,8 @@ TEST(poisson_input, is_refused_with_its_status) {
         with(plain, x, axis(4, 1, 1, dd)), with(plain, x, axis(7, 0, 1, pp)),
         with(box(0, dd, dd, dd), x, axis(2, 0, 0, dd, falling)),
         with(sphere(0), y, axis(4, 0, 3.2, dd)), with(sphere(0), y, axis(4, 0, 3, pp)),
-        zeb_pdepl_problem{3, 0, plain.x, plain.y, {}},
+        zeb_pdepl_problem{3, 0, plain.x, plain.y, {}}, with(plain, y, axis(4, 0, 1e20, dd)),
+        with(plain, y, axis(4, 0, 1e-23, dd)),
         zeb_pdepl_problem{ZEB_PDEPL_BOX, 0, huge, huge, huge}}) {
     const poisson_plan<float> plan(bad);
     EXPECT_EQ(plan.status, ZEB_PDEPL_BAD_ARGUMENT);
@@ -226,6 +230,10 @@ TEST(poisson_input, is_refused_with_its_status) {
   const poisson_plan<double> resonant(
       {ZEB_PDEPL_RECTANGLE, -2, axis(2, 0, 2, nn), axis(2, 0, 2, dd), {}});
   EXPECT_EQ(resonant.solve(grid), ZEB_PDEPL_ZERO_PIVOT);
+  const zeb_pdepl_problem whole{
+      ZEB_PDEPL_SPHERE, -64 / (pi * pi), axis(2, 0, 2 * pi, pp), axis(4, 0, pi, pp), {}};
+  EXPECT_EQ(poisson_plan<double>(whole).solve(std::vector<double>(15, 1).data()),
+            ZEB_PDEPL_ZERO_PIVOT);
 }
 
 TEST(poisson_memory, a_refusal_is_a_status_and_leaves_the_plan_good) {
