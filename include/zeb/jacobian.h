@@ -6,14 +6,14 @@
 /// What the functions return. Success is not 0.
 enum {
   ZEB_TRS_SUCCESS = 1501,
-  /// A null address, `data` included; n or m below 1; a delta of 0 or less.
+  /// A null address, `data` included; n or m below 1; a delta that is not above 0.
   ZEB_TRS_BAD_ARGUMENT = 1502,
   ZEB_TRS_NO_MEMORY = 1503
 };
 
 /// zeb_trs_?jacobi: jac(i, j) := d f(i) / d x(j), an m x n matrix by columns, from 2 n calls of
 /// func(m, n, x, f), which writes the m values f for the n arguments x. Mind that func takes m
-/// first, and jacobi n.
+/// first, and jacobi n. func must not throw.
 ///
 /// Argument j is moved by delta x(j) to both sides, or by delta if |x(j)| is below delta, and is
 /// then restored. The cube root of epsilon is a good delta: 6e-6 in double precision.

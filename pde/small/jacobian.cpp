@@ -28,7 +28,7 @@ template <class T, class... Data>
 int jacobi(void (*func)(const int*, const int*, const T*, T*, Data...), const int* n, const int* m,
            T* jac, T* x, const T* delta, Data... data) {
   if (!func || !n || !m || !jac || !x || !delta || (!data || ...)) return ZEB_TRS_BAD_ARGUMENT;
-  if (*n <= 0 || *m <= 0 || *delta <= 0) return ZEB_TRS_BAD_ARGUMENT;
+  if (*n <= 0 || *m <= 0 || !(*delta > 0)) return ZEB_TRS_BAD_ARGUMENT;
 
   const scratch<T> fplus(*m);
   if (!fplus) return ZEB_TRS_NO_MEMORY;
