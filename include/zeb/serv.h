@@ -71,6 +71,7 @@ ZEB_DECLARE(void zeb_serv_getversion(zeb_version* version))
 
 /// Prints a line with the text of a call, its duration and the threading state, and a banner before
 /// the first line of the process. They are appended to the file that the environment variable
-/// ZEB_VERBOSE_FILE names, or go to standard output. `iface` is the caller's interface, for the
-/// banner: 0 none, 1 lp64, 2 ilp64, -1 cdecl, -2 stdcall.
+/// ZEB_VERBOSE_FILE names, or go to standard output. No routine reports itself: the file gets only
+/// what a caller reports here. `iface` is the caller's interface, for the banner: 0 none, 1 lp64,
+/// 2 ilp64, -1 cdecl, -2 stdcall.
 ZEB_DECLARE(void zeb_serv_print_verbose_info(int iface, const char* call, double seconds))

@@ -29,9 +29,9 @@ ZEB_DECLARE_REAL(ZEB_LASR3, zeb_lapack_, lasr3_csd)
 /// 1, A(i, j) lies in column j, in row 2 kd + i - j for uplo U and in row 1 + i - j for L; with
 /// kd = 0 the diagonal is row 1.
 ///
-/// work(1) receives the workspace size, and lwork = -1 asks for nothing else. What does not fit
-/// into `work` comes from the heap. `info` is 0, -i for a wrong argument i, or -100 when memory is
-/// refused; nothing is printed.
+/// work(1) receives the workspace size, about n^2 / kd bytes in elements of `work`, and lwork = -1
+/// asks for nothing else. What does not fit into `work` comes from the heap. `info` is 0, -i for a
+/// wrong argument i, or -100 when memory is refused; nothing is printed.
 #define ZEB_HBRDBN(name, T, R)                                                                 \
   void name(const char* uplo, const int* n, const int* kd, T* ab, const int* ldab, R* d, R* e, \
             T* work, const int* lwork, int* info)
