@@ -18,7 +18,7 @@ ZEB_DECLARE_COMPLEX(ZEB_GEMM, zeb_blas_, gemm3m_direct)
             T* c, const int* ldc)
 ZEB_DECLARE_ALL(ZEB_GEMMT, zeb_blas_, gemmt)
 
-/// ?gemm with a real A and everything else complex. dzgemm takes about 70 KB of stack, scgemm half.
+/// ?gemm with a real A and everything else complex. dzgemm takes about 100 KB of stack.
 #define ZEB_MIXED_GEMM(name, T, R)                                                                 \
   void name(const char* transa, const char* transb, const int* m, const int* n, const int* k,      \
             const T* alpha, const R* a, const int* lda, const T* b, const int* ldb, const T* beta, \
