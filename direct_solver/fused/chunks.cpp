@@ -87,6 +87,7 @@ void solve_each_chunk(const fused_arguments<T>& call, int chunks, T* scratch, bo
 /// Returns the error.
 template <class T>
 int solve_by_chunks(const fused_arguments<T>& call, bool is_twin) {
+  if (!is_ready_for_fused<T>(call.handle, *call.matrix_number)) return ZEB_KIV_WRONG_PHASE;
   solver_state<T>& state = state_of<T>(call.handle);
   if (state.nrhs < 1) return ZEB_KIV_SUCCESS;
   const report_clock clock(*call.msg_level);

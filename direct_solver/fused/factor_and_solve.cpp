@@ -249,6 +249,10 @@ bool select_factor(solver_state<T>& state, int matrix_number) {
 template <class T>
 void factor_and_solve(const fused_arguments<T>& call, const fused_member<T>& member,
                       fused_form form) {
+  if (!is_ready_for_fused<T>(call.handle, *call.matrix_number)) {
+    *call.error = ZEB_KIV_WRONG_PHASE;
+    return;
+  }
   solver_state<T>& state = state_of<T>(call.handle);
   state.fused_flag = 1;
   const bool is_dynamic = zeb_kiv_get_dynamic_vortane() != 0;

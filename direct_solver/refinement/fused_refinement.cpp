@@ -87,6 +87,7 @@ work_plan plan_of(const fused_state& state, int nrhs, bool goes_by_chunks) {
 /// Returns the error, and counts the corrections that it applies in `steps`.
 template <class T>
 int refine(const fused_arguments<T>& call, fused_form form, int& steps) {
+  if (!is_ready_for_fused<T>(call.handle, *call.matrix_number)) return ZEB_KIV_WRONG_PHASE;
   const int most_steps = call.params[ZEB_KIV_MOST_STEPS];
   if (most_steps < 1) return ZEB_KIV_SUCCESS;
   solver_state<T>& state = state_of<T>(call.handle);

@@ -57,15 +57,16 @@ enum {
 /// factorization (F) or a solve (S). Other entries have no meaning. All zeros is a valid setting,
 /// but zeros on the diagonal need the matching that zeb_kiv_vortane_recommended turns on.
 enum {
-  /// S. Not 0: the solution replaces b, and x is work space.
+  /// S. Not 0: the solution replaces b, and x is work space. If CGS finds none, b stays.
   ZEB_KIV_OVERWRITE_RHS = 5,
   /// Out. The refinement steps or CGS iterations of a solve.
   ZEB_KIV_STEPS_DONE = 6,
   /// S. The most refinement steps.
   ZEB_KIV_MOST_STEPS = 7,
   /// F. A value k makes delta 10^-k (0: the root of epsilon) times the largest entry of the scaled
-  /// matrix. A pivot below delta times the cube root of epsilon is replaced by +-delta, unless the
-  /// type is positive definite.
+  /// matrix. Where nothing is scaled, that is at most a thousand times (single precision: 20 times)
+  /// the smallest among the rows' largest entries. A pivot below delta times the cube root of
+  /// epsilon is replaced by +-delta, unless the type is positive definite.
   ZEB_KIV_PERTURBATION = 9,
   /// S. 0 solves with A, 1 with its conjugate transpose, 2 with its transpose.
   ZEB_KIV_SYSTEM = 11,
@@ -87,7 +88,8 @@ enum {
   /// A. 1: the matrix, b and x are in single precision.
   ZEB_KIV_SINGLE = 27,
   /// A, S. In the analysis the permutation argument marks rows with 1. In a solve, 2: b is zero in
-  /// all other rows; 3: only the marked rows of x are wanted; 1: both; 0: a whole solve.
+  /// all other rows; 3: only the marked rows of x are wanted, and the others are then undefined; 1:
+  /// both; 0: a whole solve.
   ZEB_KIV_PARTIAL = 30,
   /// A. Not 0: row starts and columns count from 0, else from 1.
   ZEB_KIV_ZERO_BASED = 34,
@@ -99,12 +101,15 @@ enum {
   /// A. b above 1: the arrays are BSR with blocks of b rows, and n counts block rows. Blocks are
   /// column-major if one-based, else row-major; symmetric types read the upper triangle of a
   /// diagonal block. -p: the arrays are CSR, and neighbouring rows that are p percent alike are
-  /// worked on as one block. Neither is matched, so both need a sound diagonal.
+  /// worked on as one block. This is for unknowns that come in groups: a band joins into one dense
+  /// block, as the report's factor entries show after phase 11. Neither is matched, so both need a
+  /// sound diagonal.
   ZEB_KIV_BLOCKS = 36,
   /// F. 1: only some rows have new values since this matrix number was last factorized, and only
   /// the part of the factor that they reach is computed again. The permutation argument holds
-  /// their count in entry 0 and the rows, from 0, in entries 1, 3, 5 and so on. It may be set from
-  /// the first factorization on, which does everything.
+  /// their count in entry 0 and the rows, from 0, in entries 1, 3, 5 and so on. An entry of a
+  /// symmetric matrix counts for the row that stores it. The first factorization does everything,
+  /// and so does the one after a failed call; after any other ZEB_KIV_PERTURBED is an upper bound.
   ZEB_KIV_CHANGED_ROWS = 38,
   /// A. 1: a factorization also finds the diagonal of the inverse. For real types, in memory and
   /// without ZEB_KIV_SCHUR; type 11 is then not matched.
@@ -129,8 +134,10 @@ enum {
   ZEB_KIV_TREE_PARTS = 51,
   /// A. The most columns of a supernode; 0: automatic.
   ZEB_KIV_PANEL_WIDTH = 52,
-  /// A. ZEB_KIV_IN_MEMORY, or one of the two ways to keep the factor in a file under TMPDIR. The
-  /// ranges are the faster one: the panel store works on one supernode at a time.
+  /// A. ZEB_KIV_IN_MEMORY, or one of the two ways to keep the factor on disk, under TMPDIR. The
+  /// ranges are the faster one: the panel store works on one supernode at a time. Each matrix
+  /// number has up to 4 files (8 for LU) without names. A file beyond `ulimit -f` ends the process,
+  /// unless it ignores SIGXFSZ.
   ZEB_KIV_OUT_OF_CORE = 59
 };
 
@@ -156,7 +163,9 @@ enum {
 
 /// The routes of a solve. Any of them serves any factor in memory, except that the fused route and
 /// the chunks need double precision and take no blocks, that they and the levels take no marked
-/// rows, and that the context route takes variable blocks only after its own factorization.
+/// rows, and that the context route takes variable blocks only after its own factorization. The
+/// threaded solve has one thread for complex types, several columns, partial solves and n below
+/// 2000.
 enum {
   ZEB_KIV_SOLVE_AUTOMATIC = 0,
   ZEB_KIV_SOLVE_SERIAL = 1,
@@ -184,7 +193,10 @@ enum {
   ZEB_KIV_WRONG_PHASE = -23,       ///< No analysis, or no sound factor under this number.
   ZEB_KIV_SINGULAR_PATTERN = -24,  ///< No order of the rows fills the diagonal.
   ZEB_KIV_BAD_PIVOT = -25,         ///< Not finite, or zero where nothing is perturbed.
-  ZEB_KIV_INACCURATE = -26         ///< x is delivered, but see zeb_kiv_vortane.
+  /// x is delivered, but see zeb_kiv_vortane. Where this solver's pivots are not enough, sparse QR
+  /// solves a real system: a nearly singular one of order 1374 ends here at a backward error of
+  /// 2e-9, and there at 1e-16. See zeb/sparse/qr.h.
+  ZEB_KIV_INACCURATE = -26
 };
 
 /// Runs one phase on a square matrix of order n in CSR, and stores 0 or an error.
@@ -201,9 +213,10 @@ enum {
 ///                                standard error tells the cause of a ZEB_KIV_BAD_INPUT. Its rows
 ///                                count from the same base as the columns
 ///
-/// The handle holds null pointers at first and serves one call at a time. It keeps the pattern,
-/// matching and scaling of the last analysis, and a factor for each matrix number from 1 to
-/// `most_factors`. After any error it can be used again or released.
+/// The handle holds null pointers at first and serves one call at a time; only phases that do no
+/// more than solve take turns by themselves. It keeps the pattern, matching and scaling of the last
+/// analysis, and a factor for each matrix number from 1 to `most_factors`. After any error it can
+/// be used again or released.
 ///
 /// Rows need not be sorted; entries that share a place are added, and a missing diagonal entry is
 /// zero. Later phases trust the pattern to be that of the analysis, and a solve without CGS the
@@ -212,12 +225,17 @@ enum {
 /// a whole solve always need them. The matrix is never written, and an argument that a phase does
 /// not need is never touched.
 ///
-/// Pivots cannot leave their supernode, so a factor may be inexact. After a whole solve with
-/// ZEB_KIV_MOST_STEPS above 0, or with a perturbed pivot, the backward error
-/// |b - A x| / (|A| |x| + |b|) of each column is measured in the maximum norm, and x is refined if
-/// that is allowed. The error is ZEB_KIV_INACCURATE if it stays above 1000 times epsilon, if after
-/// a perturbed pivot the residual stays above |b| / 1000, or if CGS does not converge. CGS is
-/// measured only after a perturbed pivot, against its digits; no other solve is checked.
+/// Pivots cannot leave their supernode, so a factor may be inexact. A whole solve is measured if
+/// ZEB_KIV_MOST_STEPS or ZEB_KIV_CGS_DIGITS is above 0, if a pivot was perturbed, and in phases 13
+/// and 23 unless the type is positive definite; no other is. The measure is the backward error
+/// |b - A x| / (|A| |x| + |b|) of each column in the maximum norm, after every row of A and b has
+/// been divided by the sum of that row of |A|. x is refined if that is allowed, and a step that
+/// makes it worse is taken back. The error is ZEB_KIV_INACCURATE
+///
+///   - if the backward error stays above 1000 times epsilon, or more for a row of more than 1000
+///     entries, in proportion to them; with neither refinement nor a perturbed pivot, above the
+///     root of epsilon; with CGS, above ten times what its digits allow;
+///   - if after a perturbed pivot the residual stays above |b| / 1000.
 ///
 /// The ordering is the same on every run, unless the loader finds METIS before this library's core;
 /// it is then right, but not repeatable.
@@ -261,8 +279,10 @@ ZEB_DECLARE(int zeb_kiv_vortane_diagonals(void* const* handle, void* of_matrix, 
 ZEB_DECLARE(int zeb_kiv_vortane_schur(void* const* handle, int* row_starts, int* columns,
                                       void* values))
 
-/// To watch a factorization, define this function in your program. It is told the percentage done,
-/// by most routes only 0 and 100, and returns 0 to go on; anything else is ZEB_KIV_STOPPED.
+/// To watch a factorization, define this function in your program, in C++ as noexcept. It is told
+/// the percentage done, by most routes only 0 and 100, and returns 0 to go on; anything else is
+/// ZEB_KIV_STOPPED. Keep to that answer until the call returns, since a single one may be passed
+/// over.
 ZEB_DECLARE(int zeb_serv_progress(const int* thread, const int* percent, const char* stage,
                                   int stage_length))
 

@@ -1,10 +1,13 @@
 /// What the entry accepts and refuses, and what it makes of a careless matrix.
 
+#include <atomic>
 #include <cstring>
 #include <functional>
+#include <thread>
 
 #include "tests/direct_solver/solver.hpp"
 #include "tests/support/core_watch.hpp"
+#include "tests/support/entries.hpp"
 #include "tests/support/test.hpp"
 
 namespace zeb::test {
@@ -124,6 +127,39 @@ TEST(solver_entry, checks_later_phases_against_the_analysis) {
   EXPECT_EQ(s.run(-1), 0);
   EXPECT_EQ(s.handle, decltype(s.handle){});
   EXPECT_EQ(s.run(33, b, x), ZEB_KIV_WRONG_PHASE);
+}
+
+TEST(solver_entry, threads_may_solve_with_one_handle_and_matrices_of_their_own) {
+  constexpr int threads = 4;
+  const csr_matrix<> whole = matrix_of_type<double>(11, grid{20, 20});
+  real_solver s(11, whole);
+  s.most_factors = threads;
+  const auto multiple = [&](int factor) {
+    return with_values(whole, [=](int, int, double value) { return factor * value; });
+  };
+  for (s.matrix_number = 1; s.matrix_number <= threads; ++s.matrix_number) {
+    s.set_matrix(multiple(s.matrix_number));
+    ASSERT_EQ(s.run(s.matrix_number == 1 ? 12 : 22), 0);
+  }
+  std::atomic<int> wrong = 0;
+  const auto solve_often = [&](int number) {
+    const csr_matrix<> own = multiple(number);
+    const matrix<double> b = right_hand_sides<double>(whole.rows, number, number);
+    std::array<int, ZEB_KIV_PARAMETER_COUNT> parameters = {};
+    const int type = 11, phase = 33, quiet = 0;
+    for (int run = 0; run < 1000; ++run) {
+      matrix<double> given = b, x = b;
+      int error = 1;
+      zeb_kiv_vortane(s.handle.data(), &threads, &number, &type, &phase, &own.rows, own.a.data(),
+                      own.ia.data(), own.ja.data(), nullptr, &number, parameters.data(), &quiet,
+                      given.data(), x.data(), &error);
+      wrong += error != 0 || !(backward_error(own, x, b) <= accurate);
+    }
+  };
+  std::vector<std::jthread> all;
+  for (int number = 1; number <= threads; ++number) all.emplace_back(solve_often, number);
+  all.clear();
+  EXPECT_EQ(wrong, 0);
 }
 
 TEST(solver_entry, touches_no_argument_that_a_phase_does_not_need) {

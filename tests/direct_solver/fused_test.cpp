@@ -351,6 +351,27 @@ TEST(fused_frame, the_work_array_holds_all_that_is_laid_out_in_it) {
   EXPECT_EQ(reinterpret_cast<std::uintptr_t>(work.areas(3)) % alignof(double), 0);
 }
 
+TEST(fused_frame, a_handle_that_is_not_ready_is_refused) {
+  using direct_solver::refinement_driver_for;
+  const csr_matrix<> whole = matrix_of_type<double>(2, small);
+  matrix<double> b = right_hand_sides<double>(whole.rows), x = b;
+  solver<double> s(2, whole);
+  ASSERT_EQ(s.run(12), 0);
+  std::array<void*, ZEB_KIV_HANDLE_LENGTH> empty = {};
+  for (const auto& [handle, number] : {std::pair{&s.handle, 1}, {&s.handle, 2}, {&empty, 1}}) {
+    if (number == 2) s.set({{ZEB_KIV_FACTOR_PATH, ZEB_KIV_FACTOR_FUSED}}).run(22);
+    for (const auto routine :
+         {zeb_kiv_kiv_sym_pos_fct_slv_real, zeb_kiv_kiv_sym_pos_fct_slv_nrhs_real,
+          zeb_kiv_kiv_slv_nrhs_par_real, zeb_kiv_iter_ref_par_real}) {
+      const int phase = 33;
+      int error = 0;
+      routine(&number, &phase, s.parameters.data(), s.a.ia.data(), s.a.ja.data(), s.a.a.data(),
+              nullptr, nullptr, x.data(), b.data(), handle->data(), &s.message_level, &error);
+      EXPECT_EQ(error, ZEB_KIV_WRONG_PHASE);
+    }
+  }
+}
+
 TEST(fused_frame, refused_memory_is_reported_and_asked_for_again) {
   const csr_matrix<> whole = matrix_of_type<double>(11, small);
   const matrix<double> b = right_hand_sides<double>(whole.rows, 3);

@@ -1,13 +1,16 @@
 #include "core/direct_solver/entry/accuracy.hpp"
 
 #include <algorithm>
+#include <cfloat>
 #include <cmath>
 #include <limits>
 
+#include "core/parallel.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/direct_solver/solve_drivers.hpp"
 #include "zeb_core/magnitude.hpp"
 #include "zeb_core/scratch.hpp"
+#include "zeb_core/split.hpp"
 
 namespace zeb::direct_solver {
 namespace {
@@ -63,56 +66,79 @@ double maximum_norm(const T* x, int n) {
 }
 
 template <class T>
-double maximum_norm(const T* x, const array<double>& units) {
-  return largest_of(units.size(), [&](int i) { return modulus(x[i]) / units[i]; });
+double maximum_norm(const T* x, const array<double>& weights) {
+  return largest_of(weights.size(), [&](int i) { return modulus(x[i]) * weights[i]; });
 }
 
-/// Calls body(row, column, value) for the entries that count, with indices from 0.
+/// Calls body(column, value) for the entries of a row that count, with indices from 0.
 template <class T, class Body>
-void for_each_entry(const solver_state<T>& state, const T* values, Body body) {
+void for_each_in_row(const solver_state<T>& state, const T* values, int row, Body body) {
   const matrix_pattern& pattern = state.pattern;
-  const int size = state.block_size;
-  const bool is_triangle = !is_unsymmetric(state.type);
-  for (int i = 0; i < state.nrows / size; ++i) {
-    for (int e = pattern.ia[i] - 1; e < pattern.ia[i + 1] - 1; ++e) {
-      if (size == 1) {
-        body(i, pattern.ja[e] - 1, *values++);
-        continue;
-      }
-      for (int place = 0; place < size * size; ++place, ++values) {
-        const int fast = place % size, slow = place / size;
-        const int row = i * size + (state.block_orientation == 1 ? slow : fast);
-        const int column =
-            (pattern.ja[e] - 1) * size + (state.block_orientation == 1 ? fast : slow);
-        if (!is_triangle || row <= column) body(row, column, *values);
-      }
+  const int size = state.block_size, in_block = row % size;
+  const int first = pattern.ia[row / size] - 1, end = pattern.ia[row / size + 1] - 1;
+  if (size == 1) {
+    for (int e = first; e < end; ++e) body(pattern.ja[e] - 1, values[e]);
+    return;
+  }
+  const int row_stride = state.block_orientation == 1 ? size : 1, column_stride = size / row_stride;
+  for (int e = first; e < end; ++e) {
+    const T* const block = values + offset{e} * size * size + offset{in_block} * row_stride;
+    for (int j = 0; j < size; ++j) {
+      const int column = (pattern.ja[e] - 1) * size + j;
+      if (is_unsymmetric(state.type) || row <= column) body(column, block[j * column_stride]);
     }
   }
 }
 
-/// The sum of each row of op(A). The rounding of a residual grows with the entries of its row, so a
-/// very long one gets a larger unit. A row of zeros has that of the largest.
+/// By what the rows of a residual are multiplied: one over the sum of the row of op(A). The
+/// rounding grows with the entries of a row, so a long one weighs less. A row of zeros has the
+/// weight of the largest.
 template <class T>
-array<double> units_of_rows(solver_call<T>& call) {
+array<double> weights_of_rows(solver_call<T>& call) {
+  constexpr int least_rows = 20000;
   const solver_state<T>& state = call.state;
+  const T* const values = call.values();
   const bool is_triangle = !is_unsymmetric(state.type), transposed = call.solving.system != 0;
-  array<double> units(state.nrows, 0);
-  const array<int> entries(state.nrows, 0);
-  const auto add = [&](int row, double size) {
-    units[row] += size;
-    ++entries[row];
+  const bool counts_for_row = is_triangle || !transposed,
+             counts_for_column = is_triangle || transposed;
+  array<double> sums(state.nrows, 0);
+  bool& counts = call.state.may_have_long_rows[transposed];
+  const array<int> entries(counts ? state.nrows : 0, 0);
+  const auto add_rows = [&](share rows) {
+    for (int i = rows.first; i < rows.end(); ++i) {
+      double sum = 0;
+      int count = 0;
+      for_each_in_row(state, values, i, [&](int j, T value) {
+        const double size = modulus(value);
+        if (counts_for_column && !(is_triangle && i == j)) {
+          sums[j] += size;
+          if (counts) ++entries[j];
+        }
+        sum += size;
+        ++count;
+      });
+      if (!counts_for_row) continue;
+      sums[i] += sum;
+      if (counts) entries[i] += count;
+    }
   };
-  for_each_entry(state, call.values(), [&](int row, int column, T value) {
-    const double size = modulus(value);
-    add(transposed ? column : row, size);
-    if (is_triangle && row != column) add(transposed ? row : column, size);
-  });
-  const double largest = maximum_norm(units.data(), state.nrows);
-  for (int i = 0; i < state.nrows; ++i) {
-    units[i] *= std::max(1.0, entries[i] / intolerable);
-    if (units[i] == 0) units[i] = largest > 0 ? largest : 1;
+  // Columns get their entries from all rows, so these cannot be shared out.
+  const int sections = counts_for_column ? 1 : std::min(call.threads, state.nrows / least_rows);
+  if (sections <= 1) {
+    add_rows({0, state.nrows});
+  } else {
+    core::run_sections(sections, [&](int index, int count) {
+      add_rows(balanced_share(index, count, state.nrows));
+    });
   }
-  return units;
+
+  const double largest = maximum_norm(sums.data(), state.nrows);
+  for (int i = 0; i < state.nrows; ++i) {
+    const double length = counts ? std::max(1.0, entries[i] / intolerable) : 1;
+    sums[i] = 1 / std::max(sums[i] > 0 ? sums[i] * length : largest, DBL_MIN);
+  }
+  counts = std::ranges::any_of(entries, [](int count) { return count > intolerable; });
+  return sums;
 }
 
 }  // namespace
@@ -130,34 +156,46 @@ template <class T>
 accuracy<T>::accuracy(solver_call<T>& call, double tolerance)
     : call_(call),
       tolerance_(tolerance),
-      row_units_(units_of_rows(call)),
+      weights_(weights_of_rows(call)),
       residual_(elements(call.state.nrows, call.nrhs)),
       columns_(call.nrhs) {
   form_residual();
   for (int j = 0; j < call.nrhs; ++j) {
-    columns_[j].rhs = maximum_norm(at(call.b, call.state.nrows, 0, j), row_units_);
+    columns_[j].rhs = maximum_norm(at(call.b, call.state.nrows, 0, j), weights_);
     record(j, size_of_residual(j));
   }
   report();
 }
 
 template <class T>
-bool accuracy<T>::measure_correction(T* best) {
+void accuracy<T>::save_best(T* best) const {
   const int n = call_.state.nrows;
-  bool has_gained = false;
+  for (int j = 0; j < call_.nrhs; ++j) {
+    if (columns_[j].is_in_x) std::copy_n(at(call_.x, n, 0, j), n, at(best, n, 0, j));
+  }
+}
+
+template <class T>
+void accuracy<T>::restore_best(const T* best) const {
+  const int n = call_.state.nrows;
+  for (int j = 0; j < call_.nrhs; ++j) {
+    if (!columns_[j].is_in_x) std::copy_n(at(best, n, 0, j), n, at(call_.x, n, 0, j));
+  }
+}
+
+template <class T>
+bool accuracy<T>::measure_again() {
   form_residual();
   for (int j = 0; j < call_.nrhs; ++j) {
     column_record& column = columns_[j];
     const double residual = size_of_residual(j);
     const double enough = is_tolerable(column) ? 0.5 : least_gain;
     column.idle_steps = residual <= enough * column.residual ? 0 : column.idle_steps + 1;
-    if (!(residual < column.residual)) continue;
-    std::copy_n(at(call_.x, n, 0, j), n, at(best, n, 0, j));
-    record(j, residual);
-    has_gained = true;
+    column.is_in_x = residual < column.residual;
+    if (column.is_in_x) record(j, residual);
   }
   report();
-  return has_gained;
+  return std::ranges::any_of(columns_, &column_record::is_in_x);
 }
 
 template <class T>
@@ -168,7 +206,7 @@ void accuracy<T>::form_residual() {
 
 template <class T>
 double accuracy<T>::size_of_residual(int column) const {
-  return maximum_norm(at(residual_.data(), call_.state.nrows, 0, column), row_units_);
+  return maximum_norm(at(residual_.data(), call_.state.nrows, 0, column), weights_);
 }
 
 template <class T>

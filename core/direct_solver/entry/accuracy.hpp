@@ -1,6 +1,6 @@
 /// How good the solution of a call is: for each column the backward error |r| / (|x| + |b|), in the
-/// maximum norm and against the values of this call. Each row of r and b counts in a unit of its
-/// own, the sum of the matrix's row, so that a large row hides no error in the others.
+/// maximum norm and against the values of this call. Each row of r and b counts in proportion to
+/// the sum of the matrix's row, so that a large row hides no error in the others.
 #pragma once
 
 #include "core/direct_solver/entry/phases.hpp"
@@ -14,13 +14,17 @@ void multiply_by_matrix(solver_call<T>& call, const T* x, T* y);
 template <class T>
 class accuracy {
  public:
-  /// Measures the call's x, and leaves the largest error in the report, as the next one does. A
+  /// Measures the call's x, and leaves the largest error in the report, as measure_again does. A
   /// caller that asks only for this relative error is held to no more.
   explicit accuracy(solver_call<T>& call, double tolerance = 0);
 
-  /// Measures x again after a correction, and copies each column that is better than ever to
-  /// `best`. Returns whether there is one.
-  bool measure_correction(T* best);
+  /// Copies the columns of x that are better than ever to `best`, before they are corrected; and
+  /// brings back those that were better then.
+  void save_best(T* best) const;
+  void restore_best(const T* best) const;
+
+  /// Measures x after a correction. Returns whether a column is better than ever.
+  bool measure_again();
 
   /// Whether another correction would help no column.
   bool is_finished() const;
@@ -35,6 +39,7 @@ class accuracy {
   /// Of the best x so far.
   struct column_record {
     double rhs = 0, residual = 0, error = 0;
+    bool is_in_x = true;
     int idle_steps = 0;  ///< The last corrections, as far as they have not gained enough.
   };
 
@@ -46,7 +51,7 @@ class accuracy {
 
   solver_call<T>& call_;
   double tolerance_;
-  array<double> row_units_;  ///< Of op(A).
+  array<double> weights_;  ///< Of the rows of op(A).
   array<T> residual_;
   array<column_record> columns_;
 };

@@ -1,6 +1,8 @@
 /// The solver's entry: what a call may do, and its phases in their order. A call that is refused
 /// for its arguments or settings has changed nothing.
 
+#include <mutex>
+
 #include "core/direct_solver/entry/memory.hpp"
 #include "core/direct_solver/entry/phases.hpp"
 #include "core/direct_solver/entry/routes.hpp"
@@ -241,8 +243,12 @@ int run_from_factorization(solver_call<T>& call, int* parameters) {
   return error;
 }
 
+/// Threads may solve with one handle, each with a matrix number of its own. They share its work
+/// arrays, so they take turns. The holder may go parallel, since it takes up no foreign work while
+/// it waits.
 template <class T>
 int run_solve(solver_call<T>& call, int* parameters) {
+  const std::lock_guard turn(call.state.solving);
   select_matrix(call.state, call.matrix_number);
   return solve(call, parameters);
 }

@@ -25,28 +25,34 @@ class value_survey {
   explicit value_survey(const solver_state<T>& state)
       : sizes_(state.is_scaled() ? 1 : state.nrows, 0) {}
 
-  /// The modulus is costly, and seldom needed.
-  void add(T x, int row = 0) {
-    const std::atomic_ref<R> size(sizes_[row]);
-    R known = size.load(std::memory_order_relaxed);
+  /// Raises `largest` to the size of x. The modulus is costly, and seldom needed.
+  void take(T x, R& largest) {
     const R bound = cabs1(x);
-    if (bound <= known) return;
+    if (bound <= largest) return;
     if (std::isnan(bound)) has_nan_ = true;
-    const R larger = std::abs(x);
-    while (known < larger && !size.compare_exchange_weak(known, larger, std::memory_order_relaxed))
+    largest = std::max(largest, std::abs(x));
+  }
+
+  void add(int row, R size) {
+    const std::atomic_ref<R> largest(sizes_[row]);
+    R known = largest.load(std::memory_order_relaxed);
+    while (known < size && !largest.compare_exchange_weak(known, size, std::memory_order_relaxed))
       ;
   }
 
   bool has_nan() const { return has_nan_; }
 
-  /// The largest entry of the scaled matrix, or that of the row where it is smallest; 1 for a
-  /// matrix of zeros.
+  /// The largest entry; 1 for a matrix of zeros. Unscaled rows that are larger than the smallest by
+  /// more than the spread count only as far as that. A smaller spread would replace zero pivots by
+  /// less than refinement can make up for.
   R size() const {
-    R smallest = 0;
+    R smallest = 0, largest = 0;
     for (const R size : sizes_) {
+      largest = std::max(largest, size);
       if (size > 0 && (smallest == 0 || size < smallest)) smallest = size;
     }
-    return smallest > 0 ? smallest : 1;
+    const R spread = std::pow(std::numeric_limits<R>::epsilon(), R(-0.2));
+    return largest > 0 ? std::min(largest, smallest * spread) : 1;
   }
 
  private:
@@ -54,8 +60,7 @@ class value_survey {
   std::atomic<bool> has_nan_ = false;
 };
 
-/// An entry of a symmetric type stands for its mirror image too. Of a diagonal block such a type
-/// reads only the upper triangle.
+/// Of a diagonal block a symmetric type reads only the upper triangle.
 template <class T>
 void survey_block(const solver_state<T>& state, const T* block, int row, int column,
                   value_survey<T>& survey) {
@@ -63,27 +68,36 @@ void survey_block(const solver_state<T>& state, const T* block, int row, int col
   const bool is_symmetric = !is_unsymmetric(state.type);
   for (int j = 0; j < size; ++j) {
     for (int i = 0; i < (is_symmetric && row == column ? j + 1 : size); ++i) {
-      const T value = *at(state.block_orientation == 0 ? 'N' : 'T', block, size, i, j);
-      survey.add(value, row * size + i);
-      if (is_symmetric) survey.add(value, column * size + j);
+      real_t<T> own = 0;
+      survey.take(*at(state.block_orientation == 0 ? 'N' : 'T', block, size, i, j), own);
+      survey.add(row * size + i, own);
+      if (is_symmetric) survey.add(column * size + j, own);
     }
   }
 }
 
+/// An entry of a symmetric type stands for its mirror image too.
 template <class T>
 void survey_rows(const solver_state<T>& state, const T* values, share rows,
                  value_survey<T>& survey) {
   const matrix_pattern& a = state.pattern;
   const offset block_values = offset{state.block_size} * state.block_size;
+  const bool is_scaled = state.is_scaled(), has_blocks = state.block_size > 1;
+  const bool is_mirrored = !is_scaled && !is_unsymmetric(state.type);
   for (int row = rows.first; row < rows.end(); ++row) {
+    real_t<T> largest = 0;
     for (int entry = a.ia[row] - 1; entry < a.ia[row + 1] - 1; ++entry) {
       const int column = a.ja[entry] - 1;
-      if (state.is_scaled()) {
-        survey.add(values[entry] * state.scale[column] * state.scale[state.nrows + row]);
-      } else {
+      if (is_scaled) {
+        survey.take(values[entry] * state.scale[column] * state.scale[state.nrows + row], largest);
+      } else if (has_blocks) {
         survey_block(state, values + entry * block_values, row, column, survey);
+      } else {
+        survey.take(values[entry], largest);
+        if (is_mirrored) survey.add(column, cabs1(values[entry]));
       }
     }
+    if (!has_blocks) survey.add(is_scaled ? 0 : row, largest);
   }
 }
 

@@ -95,13 +95,13 @@ int refine(solver_call<T>& call, accuracy<T>& check) {
   const int most_steps = iterates ? most_restarts : call.solving.most_steps;
   if (most_steps == 0 || check.is_finished()) return ZEB_KIV_SUCCESS;
   const array<T> best(elements(call.state.nrows, call.nrhs));
-  std::copy_n(call.x, best.size(), best.data());
   int steps = 0, error = 0;
   for (int step = 1; step <= most_steps && error == 0 && !check.is_finished(); ++step) {
+    check.save_best(best.data());
     error = correct(call, check.residual());
-    if (error == 0 && check.measure_correction(best.data())) steps = step;
+    if (error == 0 && check.measure_again()) steps = step;
   }
-  std::copy_n(best.data(), best.size(), call.x);
+  check.restore_best(best.data());
   if (!iterates) call.state.params[ZEB_KIV_STEPS_DONE] = steps;
   return error;
 }

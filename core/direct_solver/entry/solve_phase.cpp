@@ -59,10 +59,12 @@ template <class T>
 int solve_phase(solver_call<T>& call) {
   const solve_settings& settings = call.solving;
   const bool iterates = has_residual(call) && settings.cgs_digits > 0;
-  // Beside a factorization a check costs little, and it vouches for the factor too.
-  const bool checks =
-      has_residual(call) &&
-      (settings.most_steps > 0 || phase_factorizes(call.phase) || call.factor().perturbed > 0);
+  // Beside a factorization a check costs little, and it vouches for the factor too. Cholesky, which
+  // needs no choice of pivots, needs none.
+  const bool has_new_pivots =
+      phase_factorizes(call.phase) && !is_positive_definite(call.state.type);
+  const bool checks = has_residual(call) &&
+                      (settings.most_steps > 0 || has_new_pivots || call.factor().perturbed > 0);
 
   // Whatever follows the first pass needs b, which is then replaced only at the very end.
   const bool overwrites_at_once =

@@ -6,6 +6,8 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
+#include <mutex>
 
 #include "zeb_core/array.hpp"
 #include "zeb_core/direct_solver/codes.hpp"
@@ -314,6 +316,9 @@ struct solver_state_base : factor_structure, fused_state {
   solver_params params = {};
   solver_control control = {};
   int nrhs = 0;
+  std::mutex solving;  ///< Held by a phase that only solves.
+  /// Of A and of its transpose. The first check of a solution counts their entries, and finds out.
+  std::array<bool, 2> may_have_long_rows = {true, true};
   array<int> supernode_marks;  ///< Scratch of the solves; at least two.
 
   int last_factorized = 0;  ///< The matrix number that the accessors tell of, or 0.

@@ -82,6 +82,14 @@ class work_array {
   solver_state<T>& state_;
 };
 
+/// Whether the core has made a handle ready for the fused routines, which it does when their route
+/// is first taken, and knows this matrix number.
+template <class T>
+bool is_ready_for_fused(void* const* handle, int matrix_number) {
+  if (state_of(handle) == nullptr || state_of(handle)->thread_slots == 0) return false;
+  return 1 <= matrix_number && matrix_number <= std::ssize(state_of<T>(handle).factors);
+}
+
 /// The state's `fact_iwork` has two series of a block for each thread slot, and behind them a copy
 /// of `update_start`.
 inline offset iwork_series_length(const solver_state_base& state) {
