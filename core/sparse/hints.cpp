@@ -99,12 +99,6 @@ int optimize(sparse_matrix_handle& a) {
   return first_failure;
 }
 
-/// Equal in all that a matrix of their type reads.
-bool same_descriptor(sparse_matrix_descr a, sparse_matrix_descr b) {
-  return a.type == b.type && (!reads_fill(a.type) || a.fill == b.fill) &&
-         (a.type == matrix_type::general || a.diag == b.diag);
-}
-
 /// Renews the record of an earlier hint for the same calls, or adds one at the end of the list.
 int set_hint(sparse_matrix_handle* a, hint_list list, int operation, sparse_matrix_descr descr,
              int expected_calls, int layout = 0) {
@@ -112,14 +106,7 @@ int set_hint(sparse_matrix_handle* a, hint_list list, int operation, sparse_matr
   if (const int error = check_operation_and_descr(operation, descr)) return error;
   if (expected_calls < 0) return status::invalid;
 
-  const auto is_for_these_calls = [&](const sparse_hint_record& hint) {
-    return hint.operation == operation && same_descriptor(hint.descr, descr) &&
-           hint.layout == layout;
-  };
-  auto* slot = &hints_of(*a, list);
-  while (*slot && !is_for_these_calls(**slot)) slot = &(*slot)->next;
-
-  sparse_hint_record* const hint = ensure_record(*slot);
+  sparse_hint_record* const hint = ensure_record(hint_slot(*a, list, operation, descr, layout));
   if (hint == nullptr) return status::no_memory;
   hint->operation = operation;
   hint->descr = descr;

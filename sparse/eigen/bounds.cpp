@@ -12,7 +12,11 @@ interval spectrum_bounds(linear_operator<T>& op) {
   // A^T A of a wide A has an eigenvalue for each row, and 0: a step fewer would miss the largest.
   const int size = std::min({op.matrix().rows() + 1, op.length(), most_steps});
   krylov_basis<T> basis(op, size, basis_use::bounds, tolerance, random_stream::normal());
-  basis.expand();
+  // What a small coupling cuts off may hold an end; what only rounding couples is a copy.
+  while (basis.expand() && basis.count() < size) {
+    basis.repair();
+    if (basis.coupling() == 0) break;
+  }
 
   const int m = basis.count();
   T values[most_steps], others[most_steps], work[4 * most_steps];

@@ -164,6 +164,8 @@ eigenpairs<T> filtered_pairs(linear_operator<T>& op, const search_interval& rang
     int outcome = 0;
     const auto run = [&] { outcome = svd_feast_pfilter<T>(op, range, m, parameters, pairs).run(); };
     require(status_of(run) == status::ok);
+    const double end = std::max(-range.search.low, range.search.high);
+    pairs.residual_unit = parameters[ZEB_SPARSE_EV_ABSOLUTE] != 0 ? 1 : end;
     if (outcome == info::done) return pairs;
     require(outcome == info::subspace_too_small && wanted < n - 1);
   }

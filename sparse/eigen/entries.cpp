@@ -6,6 +6,7 @@
 
 #include "sparse/eigen/contour.hpp"
 #include "sparse/eigen/krylov_schur.hpp"
+#include "sparse/eigen/preparation.hpp"
 #include "sparse/eigen/vectors.hpp"
 #include "zeb_core/define.hpp"
 
@@ -68,34 +69,25 @@ void check_problem(const eigen_call<T>& call, described_matrix b, bool may_be_re
   check_handles<T>(call.a, b, may_be_rectangular);
 }
 
-/// `length` is that of the vectors which the method will iterate on.
+/// `values` is how many there are.
 template <class T>
-void check_request(const eigen_call<T>& call, int length) {
+void check_request(const eigen_call<T>& call, int values) {
   require(call.x != nullptr || !call.wants_vectors(), status::null_argument);
   require(call.k0 >= 1 && call.parameters[ZEB_SPARSE_EV_ITERATIONS] >= 0, status::invalid);
   if (!call.takes_krylov_schur()) return;
   const int basis = call.parameters[ZEB_SPARSE_EV_BASIS];
-  require(call.k0 <= length && (basis == 0 || basis >= std::max(2, call.k0)), status::invalid);
+  require(call.k0 <= values && (basis == 0 || basis >= std::max(2, call.k0)), status::invalid);
 }
 
-/// Fills in the iteration limit, and announces the products of the method.
+/// Fills in the iteration limit, and prepares the handle for the products of the method.
 template <class T>
 void prepare(const eigen_call<T>& call, bool also_transposed = false) {
-  constexpr int expected_calls = 100, expected_columns = 100;
-  const described_matrix a = call.a;
+  const bool takes_krylov_schur = call.takes_krylov_schur();
   int& iterations = call.parameters[ZEB_SPARSE_EV_ITERATIONS];
-  if (iterations == 0) iterations = call.takes_krylov_schur() ? 10000 : 60;
-
-  zeb_sparse_set_mv_hint_i4(a.handle, op::plain, a.descr, expected_calls);
-  if (call.takes_krylov_schur()) {
-    zeb_sparse_set_memory_hint_i4(a.handle, ZEB_SPARSE_MEMORY_AGGRESSIVE);
-    if (also_transposed)
-      zeb_sparse_set_mv_hint_i4(a.handle, op::transposed, a.descr, expected_calls);
-  } else {
-    zeb_sparse_set_mm_hint_i4(a.handle, op::plain, a.descr, dense_layout::row_major,
-                              expected_columns, expected_calls);
-  }
-  require_ok(zeb_sparse_optimize_i4(a.handle));
+  if (iterations == 0) iterations = takes_krylov_schur ? 10000 : 60;
+  prepare_products(call.a, !takes_krylov_schur ? announced_products::vector_and_block
+                           : also_transposed   ? announced_products::vector_and_transposed
+                                               : announced_products::vector);
 }
 
 /// The places of the pairs that the caller gets, by ascending value.
@@ -128,6 +120,7 @@ void deliver(const eigen_call<T>& call, const eigenpairs<T>& pairs) {
 template <class T>
 void solve_eigenproblem(const eigen_call<T>& call, linear_operator<T> op) {
   prepare(call);
+  const handles_in_use hold(call.a.handle, op.factor() ? op.factor()->matrix.handle : nullptr);
   if (call.takes_krylov_schur()) {
     deliver(call, krylov_schur(op, call.end(), call.k0, call.parameters));
   } else {
@@ -140,7 +133,11 @@ int ev(const eigen_call<T>& call) {
   return status_of([&] {
     check_problem(call, call.a, false);
     check_request(call, call.a.rows());
-    require(call.takes_krylov_schur() || has_stored_triangle(call.a.descr), status::unsupported);
+    const int type = call.a.descr.type;
+    const bool is_symmetric =
+        type != matrix_type::triangular && type != matrix_type::block_triangular;
+    require(call.takes_krylov_schur() ? is_symmetric : has_stored_triangle(call.a.descr),
+            status::unsupported);
     solve_eigenproblem(call, linear_operator<T>(call.a));
   });
 }
@@ -151,7 +148,11 @@ int gv(const eigen_call<T>& call, described_matrix b) {
     check_problem(call, b, false);
     check_request(call, call.a.rows());
     require(has_stored_triangle(b.descr), status::unsupported);
-    sparse_gv_factor_record<T> factor(b);
+    prepare_copies(b);
+    sparse_gv_factor_record<T> factor = [&] {
+      const handles_in_use hold(b.handle);
+      return sparse_gv_factor_record<T>(b);
+    }();
     solve_eigenproblem(call, linear_operator<T>(call.a, factor));
   });
 }
@@ -174,6 +175,11 @@ eigenpairs<T> on_longer_side(const eigen_call<T>& call, const eigenpairs<T>& pai
   auto lifted = eigenpairs<T>::with_room_for(static_cast<int>(chosen.size()), longer.length());
   const long_vectors<T> short_side(shorter.length()), long_side(longer.length());
   const array<T> r(longer.length());
+  const auto residual_of = [&](T theta) {
+    return pairs.residual_unit != 0
+               ? long_side.norm(r.data()) / pairs.residual_unit
+               : scaled_residual(long_side.largest_magnitude(r.data()), theta, 0, call.parameters);
+  };
   for (const int index : chosen) {
     const T theta = pairs.values[index];
     T* const u = lifted.vector(lifted.count);
@@ -184,8 +190,7 @@ eigenpairs<T> on_longer_side(const eigen_call<T>& call, const eigenpairs<T>& pai
     long_side.divide(u, image, u);
     longer.residual(u, theta, r.data());
     lifted.values[lifted.count] = theta;
-    lifted.residuals[lifted.count++] = static_cast<T>(
-        scaled_residual(long_side.largest_magnitude(r.data()), theta, 0, call.parameters));
+    lifted.residuals[lifted.count++] = static_cast<T>(residual_of(theta));
   }
   return lifted;
 }
@@ -216,11 +221,12 @@ int svd(eigen_call<T> call, const char* which_vectors, T* xl, T* xr) {
       return linear_operator<T>(call.a, left ? gram_side::left : gram_side::right);
     };
     linear_operator<T> op = gram(is_left != changes_side);
-    check_request(call, op.length());
+    check_request(call, std::min(rows, cols));
     require(call.takes_krylov_schur() || call.parameters[ZEB_SPARSE_EV_FILTER_TERMS] >= 0,
             status::invalid);
 
     prepare(call, true);
+    const handles_in_use hold(call.a.handle);
     eigenpairs<T> pairs = gram_pairs(call, op);
     if (changes_side && call.wants_vectors())
       pairs = on_longer_side(call, pairs, op, gram(is_left));

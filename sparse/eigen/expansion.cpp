@@ -63,7 +63,7 @@ double krylov_basis<T>::noise() const {
 template <class T>
 bool krylov_basis<T>::is_breakdown(double image_norm) const {
   if (use_ == basis_use::krylov_schur) {
-    return coupling_ < threshold_ || coupling_ <= 1e-3 * image_norm;
+    return coupling_ < threshold_ || coupling_ <= 0.1 * image_norm;
   }
   // The couplings tell the width of the spectrum, wherever it lies. Judged by the operator's norm,
   // a narrow one far from 0 would end the run before its ends are found.

@@ -10,7 +10,8 @@ namespace zeb::sparse::eigen {
 enum class basis_use {
   /// No reorthogonalization under Lanczos, and a breakdown is judged by the width of the spectrum.
   bounds,
-  /// It must stay orthonormal, so a residual that lost three digits is a breakdown too.
+  /// It must stay orthonormal, so a residual that lost one digit is a breakdown too: in the next
+  /// column the rounding of what was subtracted would grow with every restart.
   krylov_schur
 };
 

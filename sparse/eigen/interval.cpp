@@ -84,7 +84,7 @@ search_interval svd_feast_interval(described_matrix a, spectrum_end end, int k0)
   return or_failed([&] {
     linear_operator<T> right(a, gram_side::right), left(a, gram_side::left);
     interval bounds = spectrum_bounds(right);
-    bounds.low = std::max(bounds.low, 0.0);
+    bounds.low = std::max(bounds.low - bounds.width() / 20, 0.0);
     // The longer side would add zeros to the spectrum, which the bounds may leave out.
     return place_interval(a.rows() >= a.cols() ? right : left, bounds, end, k0, gram_rules);
   });

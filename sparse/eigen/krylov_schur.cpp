@@ -32,6 +32,7 @@ class krylov_schur_iteration {
                random_stream::uniform()),
         q_(elements(m_, m_)),
         y_(is_symmetric() ? 0 : elements(m_, m_)),
+        imaginary_(m_, T{0}),
         pairs_(eigenpairs<T>::with_room_for(m_, op.length())) {}
 
   eigenpairs<T> run() && {
@@ -40,9 +41,9 @@ class krylov_schur_iteration {
     for (int iteration = 1;; ++iteration) {
       fill_basis();
       solve_projection(iteration == 1);
-      const int converged = estimate_residuals();
-      const bool checks = always == 1 || (converged == k0_ && vectors == 1);
       const bool is_last = spans_everything() || iteration >= parameters_[ZEB_SPARSE_EV_ITERATIONS];
+      const int converged = estimate_residuals(is_last);
+      const bool checks = always == 1 || ((converged == k0_ || is_last) && vectors == 1);
       if (checks || (is_last && vectors != 0))
         basis_.combine(ritz_coefficients(), k0_, pairs_.vectors.data());
       const bool is_done =
@@ -78,24 +79,36 @@ class krylov_schur_iteration {
     if (is_symmetric()) {
       solve_symmetric_projection(m_, t, is_first, end_, q_.data());
     } else {
-      solve_general_projection(m_, t, k0_, end_, q_.data(), y_.data());
+      solve_general_projection(m_, t, k0_, end_, q_.data(), y_.data(), imaginary_.data());
     }
     for (int i = 0; i < k0_; ++i) pairs_.values[i] = basis_.projected(i, i);
   }
 
-  /// Stores the residual of a pair, and returns its logarithm.
+  /// Stores the residual of a pair, and returns its logarithm; that of 0 if only rounding is left.
   double note_residual(int i, double norm) {
+    const double rounding = rounding_of_values();
     pairs_.residuals[i] =
-        static_cast<T>(scaled_residual(norm, pairs_.values[i], rounding_of_values(), parameters_));
-    return std::log10(double{pairs_.residuals[i]});
+        static_cast<T>(scaled_residual(norm, pairs_.values[i], rounding, parameters_));
+    return norm <= 10 * rounding ? -HUGE_VAL : std::log10(double{pairs_.residuals[i]});
   }
 
-  /// Returns how many of the wanted pairs seem to have converged.
-  int estimate_residuals() {
+  /// Returns how many of the wanted pairs seem to have converged. Rounding and a short basis make
+  /// complex values of real ones for a while, but one that stays is of a B that is not definite.
+  int estimate_residuals(bool is_last) {
+    const auto last = [&](int i) { return double{*at(ritz_coefficients(), m_, m_ - 1, i)}; };
+    double largest_value = 0;
+    for (int i = 0; i < m_; ++i)
+      largest_value = std::max(largest_value, std::abs(double{basis_.projected(i, i)}));
+
     int converged = 0;
     for (int i = 0; i < k0_; ++i) {
-      const double last = *at(ritz_coefficients(), m_, m_ - 1, i);
-      converged += note_residual(i, basis_.coupling() * std::abs(last)) < threshold();
+      const double imaginary = std::abs(imaginary_[i]);
+      const int other = i + (imaginary_[i] > 0) - (imaginary_[i] < 0);
+      const double size = other == i ? std::abs(last(i)) : std::hypot(last(i), last(other));
+      const double estimate = basis_.coupling() * size;
+      if (imaginary > 0.001 * largest_value)
+        require(!is_last && note_residual(i, estimate) >= threshold());
+      converged += note_residual(i, estimate + imaginary) < threshold();
     }
     return converged;
   }
@@ -104,8 +117,12 @@ class krylov_schur_iteration {
     const array<T> r(op_.length());
     bool all_pass = true;
     for (int i = 0; i < k0_; ++i) {
-      op_.residual(pairs_.vector(i), pairs_.values[i], r.data());
-      const double largest = basis_.vectors().largest_magnitude(r.data());
+      const T* x = pairs_.vector(i);
+      op_.apply_metric(x, r.data());
+      // The vectors of a pencil have any length, and B any unit.
+      const double length = is_symmetric() ? 1 : basis_.vectors().norm(r.data());
+      op_.subtract_from_image(x, pairs_.values[i], r.data());
+      const double largest = basis_.vectors().largest_magnitude(r.data()) / length;
       require(!std::isnan(largest));
       all_pass &= note_residual(i, largest) <= threshold();
     }
@@ -131,7 +148,7 @@ class krylov_schur_iteration {
   const int* parameters_;
   int m_;
   krylov_basis<T> basis_;
-  array<T> q_, y_;
+  array<T> q_, y_, imaginary_;
   /// Its vectors are also the work space of a restart.
   eigenpairs<T> pairs_;
 };

@@ -51,15 +51,21 @@ class linear_operator {
     if (b_ != nullptr) b_->solve(columns, y, between);
   }
 
+  /// y := B x for a pencil, else x.
+  void apply_metric(const T* x, T* y) const {
+    b_ != nullptr ? multiply(op::plain, T{1}, b_->matrix, x, T{0}, y)
+                  : void(std::copy_n(x, length_, y));
+  }
+
+  /// Completes a residual, where `r` holds what `apply_metric` makes of x.
+  void subtract_from_image(const T* x, T theta, T* r) {
+    multiply(outer_, T{1}, a_, is_gram_ ? apply_inner(x, between_for(1)) : x, -theta, r);
+  }
+
   /// r := Op x - theta x, or for a pencil A x - theta B x.
   void residual(const T* x, T theta, T* r) {
-    if (b_ != nullptr) {
-      multiply(op::plain, theta, b_->matrix, x, T{0}, r);
-      multiply(op::plain, T{1}, a_, x, T{-1}, r);
-    } else {
-      std::copy_n(x, length_, r);
-      multiply(outer_, T{1}, a_, is_gram_ ? apply_inner(x, between_for(1)) : x, -theta, r);
-    }
+    apply_metric(x, r);
+    subtract_from_image(x, theta, r);
   }
 
  private:

@@ -88,6 +88,8 @@ struct eigenpairs {
 
   int count, length;
   array<T> values, residuals, vectors;
+  /// What the contour method has divided all residuals by; 0 for the other.
+  double residual_unit = 0;
 };
 
 }  // namespace zeb::sparse::eigen

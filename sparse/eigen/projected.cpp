@@ -47,7 +47,6 @@ class schur_form {
               core::gees('V', 'N', nullptr, m, t, m, &sorted, wr_.data(), wi_.data(), q, m, work,
                          lwork, select_.data(), info);
             }));
-    require(std::none_of(wi_.begin(), wi_.end(), [](T imaginary) { return imaginary > 0.001; }));
   }
 
   /// Moves the `count` best values to the front. Those that equal the last of them come along, but
@@ -60,6 +59,9 @@ class schur_form {
       reorder([=](T value) { return value < last; });
     }
   }
+
+  /// Of the values in their present order; that of the first of a pair is positive.
+  const array<T>& imaginary_parts() const { return wi_; }
 
   void eigenvectors(T* y) {
     std::copy_n(q_, elements(m_, m_), y);
@@ -115,18 +117,19 @@ void solve_symmetric_projection(int m, T* t, bool is_tridiagonal, spectrum_end e
 }
 
 template <class T>
-void solve_general_projection(int m, T* t, int k0, spectrum_end end, T* q, T* y) {
+void solve_general_projection(int m, T* t, int k0, spectrum_end end, T* q, T* y, T* imaginary) {
   schur_form<T> schur(m, t, q, end);
   const auto worth_keeping =
       std::min(3 * std::int64_t{m} / 5, std::max(m / 3, k0) + 2 * std::int64_t{k0 / 3});
   if (worth_keeping > 0) schur.bring_forward(static_cast<int>(worth_keeping));
   schur.bring_forward(std::min(k0, m));
+  std::copy_n(schur.imaginary_parts().data(), m, imaginary);
   schur.eigenvectors(y);
 }
 
 #define ZEB_INSTANTIATE_PROJECTED(p, T, R)                                   \
   template void solve_symmetric_projection(int, T*, bool, spectrum_end, T*); \
-  template void solve_general_projection(int, T*, int, spectrum_end, T*, T*);
+  template void solve_general_projection(int, T*, int, spectrum_end, T*, T*, T*);
 ZEB_FOR_REAL_TYPES(ZEB_INSTANTIATE_PROJECTED)
 
 }  // namespace zeb::sparse::eigen

@@ -12,9 +12,10 @@ template <class T>
 void solve_symmetric_projection(int m, T* t, bool is_tridiagonal, spectrum_end end, T* q);
 
 /// T becomes its real Schur form, with the k0 wanted values first and the next best after them. Q
-/// holds the Schur vectors, and Y the eigenvectors with a largest element of 1. It fails if an
-/// eigenvalue is clearly complex.
+/// holds the Schur vectors, and Y the eigenvectors with a largest element of 1. Two complex values
+/// that are conjugate stay together, with the positive imaginary part first; their columns of Y are
+/// the real and the imaginary part of one vector.
 template <class T>
-void solve_general_projection(int m, T* t, int k0, spectrum_end end, T* q, T* y);
+void solve_general_projection(int m, T* t, int k0, spectrum_end end, T* q, T* y, T* imaginary);
 
 }  // namespace zeb::sparse::eigen

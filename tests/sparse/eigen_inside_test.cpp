@@ -170,20 +170,32 @@ TEST(residual_check, passes_neither_a_failed_product_nor_a_nan) {
   EXPECT_EQ(status_with(sound), ZEB_SPARSE_FAILED);
 }
 
-TEST(general_projection, puts_the_best_values_first_and_refuses_complex_ones) {
+TEST(general_projection, puts_the_best_values_first_and_tells_which_are_complex) {
   const auto solve = [](std::vector<double>& t, int m, int k0) {
-    std::vector<double> q(m * m), y(m * m);
-    return eigen::status_of([&] {
-      solve_general_projection(m, t.data(), k0, spectrum_end::smallest, q.data(), y.data());
-    });
+    std::vector<double> q(m * m), y(m * m), imaginary(m);
+    solve_general_projection(m, t.data(), k0, spectrum_end::smallest, q.data(), y.data(),
+                             imaginary.data());
+    return imaginary;
   };
   std::vector<double> tied = {2, 0, 0, 0, 2, 0, 0, 0, 1};
-  ASSERT_EQ(solve(tied, 3, 2), ZEB_SPARSE_OK);
+  EXPECT_EQ(solve(tied, 3, 2), std::vector<double>(3));
   EXPECT_EQ(std::min(tied[0], tied[4]), 1);
 
-  for (const double imaginary : {0.0009, 0.0011}) {
-    std::vector<double> rotation = {1, imaginary, -imaginary, 1};
-    EXPECT_EQ(solve(rotation, 2, 1), imaginary < 0.001 ? ZEB_SPARSE_OK : ZEB_SPARSE_FAILED);
+  std::vector<double> rotation = {5, 0, 0, 0, 1, 0.25, 0, -0.25, 1};
+  EXPECT_EQ(solve(rotation, 3, 1), (std::vector<double>{0.25, -0.25, 0}));
+}
+
+/// Both values are 1, with this imaginary part and its negative.
+TEST(krylov_schur, a_wanted_value_that_stays_complex_ends_the_call) {
+  for (const double imaginary : {0.0005, 0.002}) {
+    const sparse<double> skew{2, 2, {{0, 0, 1}, {0, 1, imaginary}, {1, 0, imaginary}, {1, 1, -1}}};
+    const stored_matrix<double> a(skew), b(diagonal<double>(2, [](int i) { return 1 - 2 * i; }));
+    eigen::sparse_gv_factor_record<double> factor({b, general});
+    operator_of op({a, general}, factor);
+    const int parameters[ZEB_SPARSE_EV_WORDS] = {0, 9, 0, 0, 1};
+    EXPECT_EQ(
+        eigen::status_of([&] { eigen::krylov_schur(op, spectrum_end::largest, 1, parameters); }),
+        imaginary < 0.001 ? ZEB_SPARSE_OK : ZEB_SPARSE_FAILED);
   }
 }
 

@@ -177,9 +177,9 @@ TYPED_TEST(eigensolver, krylov_schur_goes_on_after_a_breakdown) {
   }
 }
 
-/// Its Ritz values are so small that complex ones pass, and a restart meets such a pair.
+/// So uneven a B makes some of the Ritz values complex, and a restart meets such a pair.
 TEST(krylov_schur, a_restart_keeps_a_complex_pair_together) {
-  const sparse<double> a = laplacian<double>(13, 9, 1e-6),
+  const sparse<double> a = laplacian<double>(13, 9),
                        b = diagonal<double>(a.rows, [](int i) { return std::pow(10, i % 4); });
   eigen_run<double> run(krylov_schur, "S", 10, a.rows);
   run.parameters[ZEB_SPARSE_EV_ITERATIONS] = 1000;
@@ -343,6 +343,13 @@ TEST(eigensolver_failures, wrong_arguments_change_nothing) {
          [&](auto& run) { return run.x = std::vector<double>(), run.ev(a); });
   expect(ZEB_SPARSE_INVALID, krylov_schur, [&](auto& run) { return run.k0 = 7, run.ev(a); });
   expect(ZEB_SPARSE_INVALID, krylov_schur, with_word(ZEB_SPARSE_EV_BASIS, 2));
+  const stored_matrix<double> tall(sparse<double>{6, 2, {{0, 0, 1}}});
+  for (const char* end : {"L", "S"}) {
+    expect(ZEB_SPARSE_INVALID, krylov_schur,
+           [&](auto& run) { return run.which = end, run.svd(tall, "L"); });
+  }
+  expect(ZEB_SPARSE_UNSUPPORTED, krylov_schur,
+         described(ZEB_SPARSE_TRIANGULAR, ZEB_SPARSE_UPPER, ZEB_SPARSE_NON_UNIT));
   expect(ZEB_SPARSE_INVALID, contour, with_word(ZEB_SPARSE_EV_FILTER_TERMS, -1));
   expect(ZEB_SPARSE_UNSUPPORTED, contour,
          described(ZEB_SPARSE_SYMMETRIC, ZEB_SPARSE_UPPER, ZEB_SPARSE_UNIT));

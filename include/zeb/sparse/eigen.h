@@ -22,7 +22,8 @@
 /// - Krylov-Schur returns k0 values, also when it reaches the iteration limit: the status is then
 ///   still OK, so read `res`. It often misses copies of a multiple eigenvalue, as a square grid has
 ///   them, and no residual shows that. A residual is an estimate or, with vectors, the largest
-///   element of A x - lambda B x; either is divided by |lambda|.
+///   element of A x - lambda B x over the length of B x; either is divided by |lambda|. It also
+///   passes if only the rounding of the largest values is left, so read `res` for the small ones.
 /// - The contour method places an interval at the wanted end and finds all values in it, so k may
 ///   be below k0. It suits many values and multiple ones. For a few that lie close together,
 ///   measured by the whole spectrum, it may give FAILED and print a line to standard error: take
@@ -38,7 +39,7 @@ enum sparse_ev_params {
   ZEB_SPARSE_EV_TOLERANCE = 1,
   /// A zeb_sparse_ev_method.
   ZEB_SPARSE_EV_METHOD = 2,
-  /// K. The columns of the basis, at least k0 and 2; 0 chooses about 2 k0.
+  /// K. The columns of the basis; 0 chooses about 2 k0. Fewer than k0 + 3 may never converge.
   ZEB_SPARSE_EV_BASIS = 3,
   /// The most restarts, or loops of the contour method. A call replaces 0 by 10000 or by 60.
   ZEB_SPARSE_EV_ITERATIONS = 4,
@@ -76,10 +77,8 @@ ZEB_DECLARE_REAL(ZEB_SPARSE_EV, zeb_sparse_, _ev_i4)
 /// descriptor, which must be as for the contour method. UNSUPPORTED if B cannot be factorized. Only
 /// the contour method gives B-orthonormal vectors.
 ///
-/// Krylov-Schur gives FAILED when a Ritz value turns complex, which is the likelier the more B's
-/// diagonal varies and the more values are wanted. Its true residuals are not divided by the size
-/// of B: with a huge B they never pass, and with a tiny one CHECK_ALWAYS stops too soon. Scale both
-/// matrices alike so that B's diagonal is 1, or take the contour method.
+/// Krylov-Schur gives FAILED if a wanted value is complex, as it may be for a B that is not
+/// definite.
 #define ZEB_SPARSE_GV(name, T, R)                                                             \
   int name(const char* which, int* parameters, sparse_matrix_handle* a,                       \
            sparse_matrix_descr descr_a, sparse_matrix_handle* b, sparse_matrix_descr descr_b, \
@@ -92,9 +91,11 @@ ZEB_DECLARE_REAL(ZEB_SPARSE_GV, zeb_sparse_, _gv_i4)
 /// from the other. They are found as the eigenpairs of A A^T or A^T A, whose residuals `res` holds,
 /// so their squares must lie well within the range of the precision.
 ///
-/// The smallest values are always those of the shorter side. The longer side's vectors follow from
-/// them, and then a value that cannot be told from 0 gives FAILED. So does a square that rounding
-/// has brought below -0.001: scale a matrix of large norm down before asking for tiny values.
+/// There are as many values as the shorter side is long; Krylov-Schur gives INVALID for a larger
+/// k0. The smallest ones are always those of the shorter side. The longer side's vectors follow
+/// from them, and then a value that cannot be told from 0 gives FAILED. So does a square that
+/// rounding has brought below -0.001: scale a matrix of large norm down before asking for tiny
+/// values.
 #define ZEB_SPARSE_SVD(name, T, R)                                                                 \
   int name(const char* which, const char* which_vectors, int* parameters, sparse_matrix_handle* a, \
            sparse_matrix_descr descr, int k0, int* k, T* e, T* xl, T* xr, T* res)

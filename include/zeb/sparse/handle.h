@@ -6,6 +6,8 @@
 /// - Calls that only read a handle may overlap. These change it, and must not overlap with any
 ///   other call on it: the setters, optimize, order, export, convert_csr, the copies of
 ///   `convert.h`, and every sum or product of two matrices that transposes it.
+/// - The eigensolvers optimize A at their first call, and later only for products that are new to
+///   it. They may overlap with each other on one handle: such a call waits until it is alone.
 #pragma once
 
 #include "zeb/sparse/codes.h"

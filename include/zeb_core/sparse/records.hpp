@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstddef>
+#include <shared_mutex>
 #include <utility>
 
 #include "zeb/sparse/handle.h"
@@ -190,6 +191,10 @@ struct sparse_hint_record {
 };
 
 struct sparse_matrix_handle {
+  /// The eigensolvers share it while they multiply; one that has to prepare the handle first takes
+  /// it alone.
+  std::shared_mutex eigensolvers;
+
   using storage_slot = zeb::owned<zeb::sparse::sparse_storage_record>;
   using hint_slot = zeb::owned<sparse_hint_record>;
   static constexpr int derived_kinds = static_cast<int>(zeb::sparse::derived_kind::count);
@@ -318,6 +323,24 @@ auto& hints_of(Handle& a, hint_list list) {
     default:
       return a.symgs_hints;
   }
+}
+
+/// Equal in all that a matrix of their type reads.
+inline bool same_descriptor(sparse_matrix_descr a, sparse_matrix_descr b) {
+  return a.type == b.type && (!reads_fill(a.type) || a.fill == b.fill) &&
+         (a.type == matrix_type::general || a.diag == b.diag);
+}
+
+/// The slot of the hint that announces these calls, or the empty one at the end of the list.
+inline auto& hint_slot(sparse_matrix_handle& a, hint_list list, int operation,
+                       sparse_matrix_descr descr, int layout = 0) {
+  const auto announces_them = [&](const sparse_hint_record& hint) {
+    return hint.operation == operation && same_descriptor(hint.descr, descr) &&
+           hint.layout == layout;
+  };
+  auto* slot = &hints_of(a, list);
+  while (*slot && !announces_them(**slot)) slot = &(*slot)->next;
+  return *slot;
 }
 
 /// The first hint of a list that has an executor and serves this call, or null. Only mm and trsm

@@ -1,0 +1,220 @@
+/// Random problems by both methods against dense LAPACK, and those whose rounding or units once led
+/// an iteration astray. A status of OK promises values and residuals that are right.
+
+#include "tests/sparse/eigen_problems.hpp"
+#include "tests/support/application.hpp"
+
+namespace zeb::test {
+namespace {
+
+/// Entries around `mean`, in about `density` of all places.
+template <class T>
+sparse<T> random_data(int rows, int columns, int seed, double mean = 0, double density = 1) {
+  random_numbers numbers(seed);
+  sparse<T> result{rows, columns};
+  for (int i = 0; i < rows; ++i) {
+    for (int j = 0; j < columns; ++j) {
+      const double value = mean + 2 * numbers();
+      if (i == j || numbers() < 2 * density - 1) result.entries.push_back({i, j, T(value)});
+    }
+  }
+  return result;
+}
+
+template <class T>
+sparse<T> random_symmetric(int order, int seed) {
+  sparse<T> result = random_data<T>(order, order, seed, 0, 0.3);
+  std::erase_if(result.entries, [](const entry<T>& e) { return e.row > e.column; });
+  for (const entry<T>& e : std::vector(result.entries)) {
+    if (e.row < e.column) result.entries.push_back({e.column, e.row, e.value});
+  }
+  return result;
+}
+
+template <class T>
+sparse<T> random_diagonal(int order, int seed, double largest) {
+  random_numbers numbers(seed);
+  return diagonal<T>(order, [&](int) { return std::pow(largest, (numbers() + 1) / 2); });
+}
+
+/// A path whose first link is 1e5 times as stiff as the others.
+template <class T>
+sparse<T> stiff_path(int order) {
+  return changed<T>(grid_matrix({order}), [](int i, int j, double value) {
+    return value + (i > 1 || j > 1 ? 0 : i == j ? 1e5 : -1e5);
+  });
+}
+
+/// Values in their places at the wanted end, and residuals that tell what is wrong with each.
+template <class T>
+void expect_right(const eigen_run<T>& run, const dense_pencil& exact) {
+  const bool is_contour = run.parameters[ZEB_SPARSE_EV_METHOD] == contour;
+  ASSERT_TRUE(run.k <= run.k0 && run.k >= (is_contour ? 1 : run.k0)) << run.k;
+  const double norm = std::max(-exact.spectrum.front(), exact.spectrum.back());
+  const double rounding = 300 * epsilon<T> * norm;
+  const double tolerance = std::pow(10.0, 1 - run.parameters[ZEB_SPARSE_EV_TOLERANCE]);
+  const double* expected =
+      run.which == "S" ? exact.spectrum.data() : &exact.spectrum.back() + 1 - run.k;
+  const std::vector<double> residuals = run.true_residuals(exact);
+  for (int i = 0; i < run.k; ++i) {
+    SCOPED_TRACE(i);
+    const double size = std::abs(run.e[i]), res = run.res[i];
+    EXPECT_NEAR(run.e[i], expected[i], rounding + 20 * tolerance * size);
+    // The contour method divides by an end of its interval, and Krylov-Schur takes one element.
+    const double least =
+                     is_contour ? std::max(std::abs(run.e[0]), std::abs(run.e[run.k - 1])) : size,
+                 most = is_contour ? 1.2 * norm : std::sqrt(run.n) * size;
+    EXPECT_LE(residuals[i], res * most + rounding);
+    EXPECT_LE(res * least, residuals[i] + rounding);
+  }
+}
+
+template <class Body>
+void for_each_method_and_end(Body body) {
+  for (const int method : {krylov_schur, contour}) {
+    for (const char* which : {"L", "S"}) {
+      SCOPED_TRACE(describe("method", method, "end", which));
+      body(method, which);
+    }
+  }
+}
+
+ZEB_TYPED_SUITE(eigen_sweep, real_types);
+
+TYPED_TEST(eigen_sweep, random_problems_give_the_values_of_lapack) {
+  using T = TypeParam;
+  int calls = 0, failures = 0;
+  for (int seed = 1; seed <= 25; ++seed) {
+    const int order = 3 + 7 * seed % 31, k0 = 1 + seed % 3;
+    const sparse<T> a = random_symmetric<T>(order, seed),
+                    b = random_diagonal<T>(order, seed, seed % 2 ? 3 : 10),
+                    data = random_data<T>(order, 3 + 5 * seed % 23, seed, seed % 3);
+    const std::string side = seed % 2 ? "L" : "R";
+    const dense_pencil matrix_exact(a), pencil_exact(a, b), gram_exact = gram_of(data, side);
+    for_each_method_and_end([&](int method, const char* which) {
+      SCOPED_TRACE(describe("seed", seed));
+      const auto check = [&](int status, const eigen_run<T>& run, const dense_pencil& exact) {
+        ++calls;
+        if (status == ZEB_SPARSE_OK) return expect_right(run, exact);
+        // Few values that lie close together are too much for the contour method.
+        EXPECT_TRUE(status == ZEB_SPARSE_FAILED && method == contour) << status;
+        ++failures;
+      };
+      eigen_run<T> run(method, which, k0, order);
+      check(run.ev(stored_matrix(a)), run, matrix_exact);
+      check(run.gv(stored_matrix(a), stored_matrix(b)), run, pencil_exact);
+      eigen_run<T> svd(method, which, k0, gram_exact.a.rows());
+      check(svd.svd(stored_matrix(data), side), svd, gram_exact);
+    });
+  }
+  EXPECT_LE(failures, calls / 20);
+}
+
+TYPED_TEST(eigen_sweep, one_value_that_dominates_leaves_the_others_right) {
+  using T = TypeParam;
+  const sparse<T> outlier = diagonal<T>(100, [](int i) { return i == 7 ? 1e3 : i / 100.0; });
+  for (const sparse<T>& a : {stiff_path<T>(60), outlier}) {
+    const dense_pencil exact(a);
+    for (const char* which : {"L", "S"}) {
+      eigen_run<T> run(krylov_schur, which, 5, a.rows);
+      run.parameters[ZEB_SPARSE_EV_ITERATIONS] = 200;
+      ASSERT_EQ(run.ev(stored_matrix(a)), ZEB_SPARSE_OK);
+      expect_right(run, exact);
+    }
+  }
+  const sparse<T> positive = random_data<T>(400, 100, 1, 3);
+  eigen_run<T> run(krylov_schur, "L", 5, 100);
+  run.parameters[ZEB_SPARSE_EV_ITERATIONS] = 200;
+  ASSERT_EQ(run.svd(stored_matrix(positive), "R"), ZEB_SPARSE_OK);
+  expect_right(run, gram_of(positive, "R"));
+}
+
+TYPED_TEST(eigen_sweep, a_value_beyond_the_rank_is_zero) {
+  using T = TypeParam;
+  // Of rank 3.
+  const matrix<T> left = dense_of(random_data<T>(60, 3, 1, 3)),
+                  right = dense_of(random_data<T>(3, 40, 2));
+  const matrix<T> full = product('N', left, 'N', right);
+  sparse<T> a{60, 40};
+  for (int i = 0; i < 60; ++i) {
+    for (int j = 0; j < 40; ++j) a.entries.push_back({i, j, full(i, j)});
+  }
+  for (const std::string side : {"L", "R"}) {
+    const dense_pencil exact = gram_of(a, side);
+    eigen_run<T> run(krylov_schur, "L", 4, exact.a.rows());
+    ASSERT_EQ(run.svd(stored_matrix(a), side), ZEB_SPARSE_OK);
+    expect_right(run, exact);
+  }
+}
+
+TYPED_TEST(eigen_sweep, residuals_at_the_iteration_limit_are_the_true_ones) {
+  using T = TypeParam;
+  const sparse<T> a = laplacian<T>(31, 23), b = mass_matrix<T>(31, 23, 1e9);
+  const auto expect_true_residuals = [](const eigen_run<T>& run, const dense_pencil& exact) {
+    const std::vector<double> residuals = run.true_residuals(exact);
+    double largest = 0;
+    for (int i = 0; i < run.k; ++i) {
+      const double claimed = run.res[i] * std::abs(run.e[i]);
+      EXPECT_LE(claimed, residuals[i] * 1.001);
+      EXPECT_GE(claimed, residuals[i] / std::sqrt(run.n));
+      largest = std::max<double>(largest, run.res[i]);
+    }
+    EXPECT_GT(largest, 1e-3);
+  };
+  eigen_run<T> run(krylov_schur, "S", 5, a.rows);
+  run.parameters[ZEB_SPARSE_EV_ITERATIONS] = 2;
+  ASSERT_EQ(run.ev(stored_matrix(a)), ZEB_SPARSE_OK);
+  expect_true_residuals(run, dense_pencil(a));
+  ASSERT_EQ(run.gv(stored_matrix(a), stored_matrix(b)), ZEB_SPARSE_OK);
+  expect_true_residuals(run, dense_pencil(a, b));
+}
+
+TYPED_TEST(eigen_sweep, the_units_of_a_pencil_cost_no_restarts) {
+  using T = TypeParam;
+  for (const double unit : {1e-9, 1e9}) {
+    SCOPED_TRACE(unit);
+    const sparse<T> mass = mass_matrix<T>(13, 9), stiffness = laplacian<T>(13, 9, unit);
+    eigen_run<T> run(krylov_schur, "L", 5, mass.rows);
+    run.parameters[ZEB_SPARSE_EV_ITERATIONS] = 30;
+    ASSERT_EQ(run.gv(stored_matrix(mass), stored_matrix(stiffness)), ZEB_SPARSE_OK);
+    expect_right(run, dense_pencil(mass, stiffness));
+    for (const T res : run.res)
+      EXPECT_LE(res, std::pow(10, 1 - run.parameters[ZEB_SPARSE_EV_TOLERANCE]));
+  }
+}
+
+TEST(krylov_schur, a_pencil_without_real_values_ends_with_a_status) {
+  // Each block of two has the values i and -i.
+  sparse<double> a{40, 40}, b = diagonal<double>(40, [](int i) { return i % 2 ? -1 : 1; });
+  for (int i = 0; i < 40; ++i) a.entries.push_back({i, i ^ 1, 1 + i / 2 * 0.1});
+  for (const int vectors : {0, 1}) {
+    eigen_run<double> run(krylov_schur, "L", 4, 40);
+    run.parameters[ZEB_SPARSE_EV_VECTORS] = vectors;
+    EXPECT_EQ(run.gv(stored_matrix(a), stored_matrix(b)), ZEB_SPARSE_FAILED);
+  }
+}
+
+/// Rows with gaps, so that the first call also gives the handle new arrays.
+TEST(overlapping_calls, share_a_handle) {
+  const sparse<double> a = laplacian<double>(13, 9), b = mass_matrix<double>(13, 9);
+  const dense_pencil matrix_exact(a), pencil_exact(a, b), gram_exact = gram_of(a, "R");
+  for (int repetition = 0; repetition < 20; ++repetition) {
+    const storage_form form{sparse_format::csr, 0, row_placement::with_gaps};
+    const stored_matrix<double> left(a, form), right(b, form);
+    on_threads(8, [&](int index) {
+      const thread_override count(1 + index % 2);
+      eigen_run<double> run(index == 7 ? contour : krylov_schur, "L", 6, a.rows);
+      const int problem = index % 4;
+      EXPECT_EQ(problem == 0   ? run.svd(left, "R")
+                : problem == 1 ? run.gv(left, right)
+                : problem == 2 ? run.gv(right, left)
+                               : run.ev(left),
+                ZEB_SPARSE_OK);
+      if (problem != 2)
+        expect_right(run, problem == 0 ? gram_exact : problem == 1 ? pencil_exact : matrix_exact);
+    });
+  }
+}
+
+}  // namespace
+}  // namespace zeb::test
