@@ -33,6 +33,7 @@ class krylov_schur_iteration {
         q_(elements(m_, m_)),
         y_(is_symmetric() ? 0 : elements(m_, m_)),
         imaginary_(m_, T{0}),
+        largest_of_b_(is_symmetric() ? 0 : largest_magnitude_of(op.factor()->triangle.values)),
         pairs_(eigenpairs<T>::with_room_for(m_, op.length())) {}
 
   eigenpairs<T> run() && {
@@ -84,12 +85,20 @@ class krylov_schur_iteration {
     for (int i = 0; i < k0_; ++i) pairs_.values[i] = basis_.projected(i, i);
   }
 
+  static double largest_magnitude_of(const array<T>& values) {
+    double largest = 0;
+    for (const T value : values) largest = std::max(largest, std::abs(double{value}));
+    return largest;
+  }
+
   /// Stores the residual of a pair, and returns its logarithm; that of 0 if only rounding is left.
-  double note_residual(int i, double norm) {
+  double note_residual(int i, double norm, double rounding_of_pair = 0) {
     const double rounding = rounding_of_values();
     pairs_.residuals[i] =
         static_cast<T>(scaled_residual(norm, pairs_.values[i], rounding, parameters_));
-    return norm <= 10 * rounding ? -HUGE_VAL : std::log10(double{pairs_.residuals[i]});
+    return norm <= 10 * std::max(rounding, rounding_of_pair)
+               ? -HUGE_VAL
+               : std::log10(double{pairs_.residuals[i]});
   }
 
   /// Returns how many of the wanted pairs seem to have converged. Rounding and a short basis make
@@ -124,9 +133,16 @@ class krylov_schur_iteration {
       op_.subtract_from_image(x, pairs_.values[i], r.data());
       const double largest = basis_.vectors().largest_magnitude(r.data()) / length;
       require(!std::isnan(largest));
-      all_pass &= note_residual(i, largest) <= threshold();
+      all_pass &= note_residual(i, largest, rounding_in_metric(i, length)) <= threshold();
     }
     return all_pass;
+  }
+
+  /// What a B x of this length, far shorter than B allows, has lost as x was rounded.
+  double rounding_in_metric(int i, double length) const {
+    if (is_symmetric()) return 0;
+    const double relative = std::numeric_limits<T>::epsilon() * largest_of_b_ / length;
+    return relative * basis_.vectors().norm(pairs_.vector(i)) * std::abs(pairs_.values[i]);
   }
 
   /// The basis is rotated by Q, since it is Q^T T Q that the projected matrix keeps.
@@ -149,6 +165,7 @@ class krylov_schur_iteration {
   int m_;
   krylov_basis<T> basis_;
   array<T> q_, y_, imaginary_;
+  double largest_of_b_;
   /// Its vectors are also the work space of a restart.
   eigenpairs<T> pairs_;
 };

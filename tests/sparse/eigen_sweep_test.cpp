@@ -131,9 +131,9 @@ TYPED_TEST(eigen_sweep, one_value_that_dominates_leaves_the_others_right) {
 
 TYPED_TEST(eigen_sweep, a_value_beyond_the_rank_is_zero) {
   using T = TypeParam;
-  // Of rank 3.
-  const matrix<T> left = dense_of(random_data<T>(60, 3, 1, 3)),
-                  right = dense_of(random_data<T>(3, 40, 2));
+  // Of rank 5, where one value is much larger than the others.
+  const matrix<T> left = dense_of(random_data<T>(60, 5, 1, 3)),
+                  right = dense_of(random_data<T>(5, 40, 2, 3));
   const matrix<T> full = product('N', left, 'N', right);
   sparse<T> a{60, 40};
   for (int i = 0; i < 60; ++i) {
@@ -141,7 +141,7 @@ TYPED_TEST(eigen_sweep, a_value_beyond_the_rank_is_zero) {
   }
   for (const std::string side : {"L", "R"}) {
     const dense_pencil exact = gram_of(a, side);
-    eigen_run<T> run(krylov_schur, "L", 4, exact.a.rows());
+    eigen_run<T> run(krylov_schur, "L", 6, exact.a.rows());
     ASSERT_EQ(run.svd(stored_matrix(a), side), ZEB_SPARSE_OK);
     expect_right(run, exact);
   }
