@@ -66,6 +66,7 @@ template <class T>
 void check_problem(const eigen_call<T>& call, described_matrix b, bool may_be_rectangular) {
   require(call.is_complete() && b.handle != nullptr, status::null_argument);
   require(*call.which == 'L' || *call.which == 'S', status::invalid);
+  const handles_in_use hold(call.a.handle, b.handle);
   check_handles<T>(call.a, b, may_be_rectangular);
 }
 
