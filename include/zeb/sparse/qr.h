@@ -3,7 +3,7 @@
 ///
 ///   zeb_sparse_d_qr_i4(ZEB_SPARSE_PLAIN, a, general, ZEB_SPARSE_ROW_MAJOR, 1, x, 1, b, 1);
 ///
-/// A well-conditioned fit is up to 40 times as fast by the normal equations A'A x = A'b: syrk with
+/// A well-conditioned fit is several times as fast by the normal equations A'A x = A'b: syrk with
 /// ZEB_SPARSE_TRANSPOSED makes the upper triangle of A'A, and the direct solver takes its arrays,
 /// which export lends.
 ///
