@@ -3,7 +3,8 @@
 ///
 /// It computes like a T, lane by lane, so an algorithm is written as for one matrix. What would be
 /// a branch becomes a `select`. A T converts to it by filling every lane, and a real element
-/// converts to a complex one.
+/// converts to a complex one. A factor that is a T stays one, though: GCC would fill the lanes of
+/// its copy one by one.
 #pragma once
 
 #include <cmath>
@@ -48,13 +49,17 @@ class lanes {
 
   lanes& operator+=(const lanes& y) { return *this = *this + y; }
   lanes& operator-=(const lanes& y) { return *this = *this - y; }
-  lanes& operator*=(const lanes& y) { return *this = *this * y; }
+  template <class Factor>
+  lanes& operator*=(const Factor& y) {
+    return *this = *this * y;
+  }
   lanes& operator/=(const lanes& y) { return *this = *this / y; }
 
   friend lanes operator-(const lanes& x) { return of(-x.values_); }
   friend lanes operator+(const lanes& x, const lanes& y) { return of(x.values_ + y.values_); }
   friend lanes operator-(const lanes& x, const lanes& y) { return of(x.values_ - y.values_); }
   friend lanes operator*(const lanes& x, const lanes& y) { return of(x.values_ * y.values_); }
+  friend lanes operator*(const lanes& x, R y) { return of(x.values_ * y); }
   friend lanes operator/(const lanes& x, const lanes& y) { return of(x.values_ / y.values_); }
 
   /// Each is false for a NaN.
@@ -101,17 +106,25 @@ class lanes<std::complex<R>, width> {
 
   lanes& operator+=(const lanes& y) { return *this = *this + y; }
   lanes& operator-=(const lanes& y) { return *this = *this - y; }
-  lanes& operator*=(const lanes& y) { return *this = *this * y; }
+  template <class Factor>
+  lanes& operator*=(const Factor& y) {
+    return *this = *this * y;
+  }
   lanes& operator/=(const lanes& y) { return *this = *this / y; }
 
   friend lanes operator-(const lanes& x) { return {-x.re_, -x.im_}; }
   friend lanes operator+(const lanes& x, const lanes& y) { return {x.re_ + y.re_, x.im_ + y.im_}; }
   friend lanes operator-(const lanes& x, const lanes& y) { return {x.re_ - y.re_, x.im_ - y.im_}; }
   friend lanes operator*(const lanes& x, const real& y) { return {x.re_ * y, x.im_ * y}; }
+  friend lanes operator*(const lanes& x, R y) { return {x.re_ * y, x.im_ * y}; }
   friend lanes operator/(const lanes& x, const real& y) { return {x.re_ / y, x.im_ / y}; }
 
   friend lanes operator*(const lanes& x, const lanes& y) {
     return {x.re_ * y.re_ - x.im_ * y.im_, x.re_ * y.im_ + x.im_ * y.re_};
+  }
+
+  friend lanes operator*(const lanes& x, const std::complex<R>& y) {
+    return {x.re_ * y.real() - x.im_ * y.imag(), x.re_ * y.imag() + x.im_ * y.real()};
   }
 
   /// The divisor is scaled first: its square may overflow or vanish where the quotient does not.

@@ -103,7 +103,6 @@ void butterfly_of_two(element<R, width> (&a)[n]) {
 /// their products.
 template <class R, int width, int room>
 void butterfly_of_odd(element<R, width> (&a)[room], int n, const std::complex<R>* roots) {
-  using real = core::lanes<R, width>;
   element<R, width> sums[room / 2], differences[room / 2];
   const auto first = a[0];
   for (int j = 1; j <= n / 2; ++j) {
@@ -112,12 +111,12 @@ void butterfly_of_odd(element<R, width> (&a)[room], int n, const std::complex<R>
     a[0] += sums[j - 1];
   }
   for (int k = 1; k <= n / 2; ++k) {
-    auto even = first + sums[0] * real(roots[k].real());
-    auto odd = differences[0] * real(roots[k].imag());
+    auto even = first + sums[0] * roots[k].real();
+    auto odd = differences[0] * roots[k].imag();
     for (int j = 2, power = k; j <= n / 2; ++j) {
       power += power + k < n ? k : k - n;
-      even += sums[j - 1] * real(roots[power].real());
-      odd += differences[j - 1] * real(roots[power].imag());
+      even += sums[j - 1] * roots[power].real();
+      odd += differences[j - 1] * roots[power].imag();
     }
     a[k] = even + odd;
     a[n - k] = even - odd;
