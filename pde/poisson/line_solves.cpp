@@ -113,16 +113,38 @@ class line_solver {
     what_.pair == pp ? solve_cycles(lines, may_be_singular) : solve_plain(lines, may_be_singular);
   }
 
+  /// Calls step(line, j, value) for so many rows from row j on, upwards or, with a direction of -1,
+  /// downwards; it changes the value in the grid. Rows that lie whole pages and a few bytes apart
+  /// make each load look as if it had to wait for the store before, so they are taken by the block.
+  template <int direction, int block = 8, int count, class Step>
+  static void change_rows(const bundle<count>& lines, int j, int rows, Step step) {
+    for (; rows >= block; rows -= block, j += direction * block) {
+      T values[block][count];
+      for (int row = 0; row < block; ++row) {
+        for (int line = 0; line < count; ++line) {
+          values[row][line] = lines.at(line, j + direction * row);
+        }
+      }
+      for (int row = 0; row < block; ++row) {
+        for (int line = 0; line < count; ++line) step(line, j + direction * row, values[row][line]);
+      }
+      for (int row = 0; row < block; ++row) {
+        for (int line = 0; line < count; ++line) {
+          lines.at(line, j + direction * row) = values[row][line];
+        }
+      }
+    }
+    if constexpr (block > 1) change_rows<direction, 1>(lines, j, rows, step);
+  }
+
   /// -u[j - 1] + c u[j] - u[j + 1] = f[j] for the rows from `first` up to `end`. The factors tend
   /// to a limit and soon stay the same to the last bit; from there on no row needs its division.
   template <int count>
   void eliminate(bundle<count>& lines, int first, int end) {
-    const auto reduce = [&](int j) {
-      for (int line = 0; line < count; ++line) {
-        auto& [m, g] = lines.row[line];
-        lines.at(line, j) = g = (g + lines.at(line, j)) * m;
-        lines.m[line][j] = m;
-      }
+    const auto reduce = [&](int line, int j, T& value) {
+      auto& [m, g] = lines.row[line];
+      value = g = (g + value) * m;
+      lines.m[line][j] = m;
     };
     int j = first;
     for (bool is_settled = false; j < end && !is_settled; ++j) {
@@ -132,10 +154,10 @@ class line_solver {
         const T m = c != before ? 1 / (c - before) : fail_with(T{1});
         is_settled = is_settled && m == before;
         lines.row[line].m = m;
+        reduce(line, j, lines.at(line, j));
       }
-      reduce(j);
     }
-    for (; j < end; ++j) reduce(j);
+    change_rows<1>(lines, j, end - j, reduce);
   }
 
   /// With half a row at a Neumann end.
@@ -161,11 +183,9 @@ class line_solver {
       next[line] = pivot != 0 ? numerator / pivot : zero_passes ? 0 : fail_with(c);
       lines.at(line, n) = next[line];
     }
-    for (int j = end - 1; j >= first_unknown_; --j) {
-      for (int line = 0; line < count; ++line) {
-        lines.at(line, j) = next[line] = lines.m[line][j] * next[line] + lines.at(line, j);
-      }
-    }
+    change_rows<-1>(lines, end - 1, end - first_unknown_, [&](int line, int j, T& value) {
+      value = next[line] = lines.m[line][j] * next[line] + value;
+    });
   }
 
   /// The same rows with indices modulo n. Every unknown is first expressed by the last one, x, as
@@ -173,7 +193,7 @@ class line_solver {
   template <int count>
   void solve_cycles(bundle<count>& lines, bool may_be_singular) {
     const int n = lines.u.n;
-    T *e[count], x[count], product[count];
+    T *e[count], x[count], product[count], next_d[count], next_e[count];
     for (int line = 0; line < count; ++line) {
       lines.m[line] = cycle_array(line);
       e[line] = cycle_array(count + line);
@@ -183,24 +203,24 @@ class line_solver {
     for (int j = 0; j < n; ++j) {
       for (int line = 0; line < count; ++line) e[line][j] = product[line] *= lines.m[line][j];
     }
-    for (int line = 0; line < count; ++line) e[line][n - 2] += lines.m[line][n - 2];
-    for (int j = n - 3; j >= 0; --j) {
-      for (int line = 0; line < count; ++line) {
-        const T m = lines.m[line][j];
-        lines.at(line, j) += m * lines.at(line, j + 1);
-        e[line][j] += m * e[line][j + 1];
-      }
+    for (int line = 0; line < count; ++line) {
+      next_d[line] = lines.at(line, n - 2);
+      next_e[line] = e[line][n - 2] += lines.m[line][n - 2];
     }
+    change_rows<-1>(lines, n - 3, n - 2, [&](int line, int j, T& value) {
+      const T m = lines.m[line][j];
+      value = next_d[line] = m * next_d[line] + value;
+      e[line][j] = next_e[line] = m * next_e[line] + e[line][j];
+    });
     for (int line = 0; line < count; ++line) {
       const auto [m, g] = lines.row[line];
-      const T pivot = (1 - product[line]) - e[line][0] * m;
-      x[line] = pivot != 0                     ? (m * lines.at(line, 0) + g) / pivot
+      const T pivot = (1 - product[line]) - next_e[line] * m;
+      x[line] = pivot != 0                     ? (m * next_d[line] + g) / pivot
                 : may_be_singular && line == 0 ? 0
                                                : fail_with(T{0});
     }
-    for (int j = 0; j < n - 1; ++j) {
-      for (int line = 0; line < count; ++line) lines.at(line, j) += x[line] * e[line][j];
-    }
+    change_rows<1>(lines, 0, n - 1,
+                   [&](int line, int j, T& value) { value += x[line] * e[line][j]; });
     for (int line = 0; line < count; ++line) {
       lines.at(line, n - 1) = x[line];
       lines.at(line, n) = lines.at(line, 0);
