@@ -99,6 +99,9 @@ TYPED_TEST(poisson, inverts_the_difference_operator_for_all_boundary_pairs) {
     check_solves<TypeParam>({ZEB_PDEPL_RECTANGLE, 1, axis(2, 0, 1, pair), axis(2, 0, 1, pair), {}});
     check_solves<TypeParam>(
         {ZEB_PDEPL_RECTANGLE, -0.5, axis(74, 0, 9, pair), axis(5, 0, 1, dd), {}});
+    // Long lines, whose factors soon stop changing.
+    check_solves<TypeParam>(
+        {ZEB_PDEPL_RECTANGLE, 1, axis(8, 0, 0.05, dd), axis(45, 0, 1, pair), {}});
   }
 }
 
