@@ -6,8 +6,15 @@
 namespace zeb::dft {
 namespace {
 
-/// Elements that lie far apart are asked for this many steps early.
+/// Elements that lie far apart are asked for this many steps early, which may be past the end.
 constexpr int fetched_ahead = 16;
+
+/// Two bundles are read and written side by side, so many elements of each in turn: on lines of
+/// 2048, a fifth less time for a transform in memory. Their three buffers must fit the second
+/// cache, and the lines must leave work for every thread.
+constexpr int elements_at_once = 16;
+constexpr std::size_t most_bytes_of_two = 1 << 20;
+constexpr std::int64_t fewest_bundles = 64;
 
 template <class R, int width>
 void fetch(const std::complex<R>* neighbours) {
@@ -21,7 +28,7 @@ void gather(int n, lines_at<const std::complex<R>> from, int count, R sign, elem
   int j = 0;
   if (count == width && from.line_step == 1) {
     for (; j < n; ++j) {
-      fetch<R, width>(&from(0, std::min(j + fetched_ahead, n - 1)));
+      fetch<R, width>(&from(0, j + fetched_ahead));
       to[j] = load<width>(&from(0, j), sign);
     }
   } else if (count == width) {
@@ -48,7 +55,7 @@ void scatter(int n, const element<R, width>* from, int count, course<R> how,
   int j = 0;
   if (count == width && to.line_step == 1) {
     for (; j < n; ++j) {
-      fetch<R, width>(&to(0, std::min(j + fetched_ahead, n - 1)));
+      fetch<R, width>(&to(0, j + fetched_ahead));
       put(from[j], &to(0, j));
     }
   } else if (count == width) {
@@ -88,6 +95,8 @@ lines_transform<R>::lines_transform(int n, std::int64_t lines, int whole)
     : n_(n), lanes_(lanes_for<R>(lines)) {
   if (stockham_plan<R>::serves(n)) {
     plan_ = stockham_plan<R>(n);
+    const bool fit = 3 * bundle_length() * sizeof(T) <= most_bytes_of_two;
+    if (fit && lines >= fewest_bundles * lanes_) bundles_ = 2;
   } else {
     line_ = make_owned<line_transform<R>>(n);
   }
@@ -101,7 +110,12 @@ lines_transform<R>::lines_transform(int n, std::int64_t lines, int whole)
 template <class R>
 std::size_t lines_transform<R>::work_length() const {
   if (line_) return second_buffer_after(n_) + line_->work_length();
-  return 2 * second_buffer_after(elements(n_, lanes_));
+  return (bundles_ + 1) * bundle_length();
+}
+
+template <class R>
+std::size_t lines_transform<R>::bundle_length() const {
+  return second_buffer_after(elements(n_, lanes_));
 }
 
 template <class R>
@@ -131,14 +145,31 @@ void lines_transform<R>::operator()(lines_at<const T> from, lines_at<T> to, int 
   with_lanes<R>(lanes_, [&]<int width>(std::integral_constant<int, width>) {
     if constexpr (width * sizeof(R) >= 16) {
       using lanes = element<R, width>;
-      gather(n_, from, count, static_cast<R>(how.way), reinterpret_cast<lanes*>(work));
-      T* const spare = work + second_buffer_after(elements(n_, width));
-      auto* const result = reinterpret_cast<lanes*>(run_passes(plan_, 0, width, work, spare));
+      T *bundles[] = {work, work + bundle_length()}, *spare = work + bundles_ * bundle_length();
+      const auto for_each_piece = [&](auto body) {
+        for (int j = 0; j < n_; j += elements_at_once) {
+          for (int line = 0; line < count; line += width) {
+            body(line, j, std::min(elements_at_once, n_ - j), std::min(width, count - line),
+                 reinterpret_cast<lanes*>(bundles[line / width]) + j);
+          }
+        }
+      };
+      for_each_piece([&](int line, int j, int length, int lines, lanes* piece) {
+        gather(length, from.from(line, j), lines, static_cast<R>(how.way), piece);
+      });
       const auto* const across = reinterpret_cast<const lanes*>(lane_twiddles_.data());
-      for (int k = 0; across != nullptr && k < n_; ++k) {
-        result[k] *= across[k] * twiddle(std::int64_t{first} * k);
+      for (int line = 0; line < count; line += width) {
+        T*& bundle = bundles[line / width];
+        T* const result = run_passes(plan_, 0, width, bundle, spare);
+        if (result == spare) std::swap(bundle, spare);
+        for (int k = 0; across != nullptr && k < n_; ++k) {
+          reinterpret_cast<lanes*>(result)[k] *=
+              across[k] * twiddle(std::int64_t{first + line} * k);
+        }
       }
-      scatter(n_, result, count, how, to);
+      for_each_piece([&](int line, int j, int length, int lines, const lanes* piece) {
+        scatter(length, piece, lines, how, to.from(line, j));
+      });
     }
   });
 }

@@ -108,12 +108,12 @@ struct lines_at {
     return data[element * element_step + line * line_step];
   }
 
-  lines_at from(std::ptrdiff_t line) const {
-    return {data + line * line_step, element_step, line_step};
+  lines_at from(std::ptrdiff_t line, std::ptrdiff_t element = 0) const {
+    return {data + line * line_step + element * element_step, element_step, line_step};
   }
 };
 
-/// Many lines of one length, a group at a time: each line is a lane.
+/// Many lines of one length, a group at a time: each line is a lane of one or two bundles.
 template <class R>
 class lines_transform {
  public:
@@ -123,7 +123,7 @@ class lines_transform {
   /// result k of line b is multiplied by the twiddle root_of_unity(b k, whole).
   lines_transform(int n, std::int64_t lines, int whole = 0);
 
-  int group_size() const { return lanes_; }
+  int group_size() const { return bundles_ * lanes_; }
   std::size_t work_length() const;
 
   /// At most a group; `first` is the number of its first line, for the twiddles.
@@ -135,7 +135,9 @@ class lines_transform {
   void one_by_one(lines_at<const T> from, lines_at<T> to, int first, int count, course<R> how,
                   T* work) const;
 
-  int n_, lanes_;
+  std::size_t bundle_length() const;
+
+  int n_, lanes_, bundles_ = 1;
   stockham_plan<R> plan_;
   /// In place of the plan, if the length has a large prime.
   owned<line_transform<R>> line_;
