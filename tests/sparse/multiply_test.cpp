@@ -240,7 +240,7 @@ TEST(multiply, no_call_touches_an_element_beyond_x_or_y) {
 /// Narrow, so that private vectors pay; or so scattered that they outgrow the matrix.
 template <class T>
 std::vector<sparse<T>> large_matrices() {
-  return {integer_band<T>(4200, 9, 40), integer_band<T>(21'000, 3, 21'000)};
+  return {integer_band<T>(4200, 9, 40), integer_band<T>(63'000, 1, 63'000)};
 }
 
 TEST(multiply, default_kernels_agree_on_any_number_of_threads) {
@@ -394,7 +394,7 @@ TEST(multiply, only_the_first_request_of_a_merged_product_is_needed) {
     EXPECT_TRUE(
         product.dotmv(a, op::plain, descr, ++refused == 1 ? status::no_memory : status::ok));
   });
-  EXPECT_EQ(requests, 3);  // The sums, the list of the private vectors, and these.
+  EXPECT_EQ(requests, 4);  // The sums, and a private vector for each thread.
 }
 
 TEST(multiply, only_an_executor_needs_memory_for_the_dot_product) {

@@ -101,11 +101,13 @@ void multiply_directly(const walked_matrix<T, Access>& a, share rows, T alpha, c
   spblas::share_out_rows(a.stored, rows, multiply, elements(a.block_size, a.block_size));
 }
 
-/// out += alpha M x, where a stored row may reach any element of `out`.
+/// out := alpha M x + beta out, where a stored row may reach any element of `out`. Only the
+/// `scaled` elements are multiplied by beta.
 template <class T, class Access>
-void add_by_spreading(const walked_matrix<T, Access>& a, share rows, T alpha, const T* x, T* out) {
+void multiply_by_spreading(const walked_matrix<T, Access>& a, share rows, T alpha, const T* x,
+                           share scaled, T beta, T* out) {
   const bool with_own_rows = a.form.where == placement::mirrored || a.form.unit;
-  spread_rows(a.stored, a.block_size, rows, with_own_rows, out,
+  spread_rows(a.stored, a.block_size, rows, with_own_rows, scaled, beta, out,
               [&](share stretch, T* vector) { a.add(stretch, alpha, x, vector); });
 }
 
@@ -115,7 +117,7 @@ void multiply_by_default(const walked_matrix<T, Access>& a, int type, share rows
   if (a.form.where == placement::as_stored || is_diagonal(type)) {
     multiply_directly(a, rows, alpha, x, beta, out);
   } else {
-    add_by_spreading(a, rows, T{1}, x, out);
+    multiply_by_spreading(a, rows, T{1}, x, {0, 0}, T{1}, out);
   }
 }
 
@@ -144,12 +146,9 @@ void bsr_triangle_mv(ZEB_BSR_MV_KER_OPERANDS(T), int type, int fill, int diag) {
 template <class T>
 void transposed_mv(int rows, int cols, int base, T beta, T alpha, T* y, const T* x, const T* values,
                    const int* rows_start, const int* col_indx) {
-  share_out_range({0, cols}, [&](share range) {
-    spblas::scale(beta, spblas::dense(y), range, spblas::one_column);
-  });
   const auto a = in_elements({op::transposed, {matrix_type::general, 0, 0}},
                              csr_rows(values, col_indx, rows_start, rows_start + 1, base));
-  add_by_spreading(a, {0, rows}, alpha, x, y);
+  multiply_by_spreading(a, {0, rows}, alpha, x, {0, cols}, beta, y);
 }
 
 template <class T>

@@ -7,6 +7,7 @@
 #include <climits>
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 #include "core/spblas/parallel.hpp"
 #include "zeb_core/scratch.hpp"
@@ -46,71 +47,70 @@ share reach_of(const spblas::csr_rows<T>& a, share rows, bool with_own_rows) {
   });
 }
 
+/// What one section adds to the result.
 template <class T>
 struct private_vector {
   /// As if it were the whole result.
-  T* whole() const { return elements - reach.first; }
+  T* whole() const { return elements.data() - reach.first; }
 
-  share rows;   ///< Of the matrix, in blocks.
-  share reach;  ///< Of the result, in elements.
-  T* elements;
+  share rows;           ///< Of the matrix, in blocks.
+  share reach;          ///< Of the result, in elements.
+  scratch<T> elements;  ///< None if they were refused, or would be far larger than the rows.
 };
 
-/// Adds the private vectors to `out`, in their order.
+/// Multiplies `scaled` elements of `out` by beta, and then adds the private vectors in their order.
 template <class T>
-void add_private_vectors(const private_vector<T>* vectors, int count, T* out) {
-  int lowest = INT_MAX, end = 0;
-  for (int index = 0; index < count; ++index) {
-    if (vectors[index].reach.empty()) continue;
-    lowest = std::min(lowest, vectors[index].reach.first);
-    end = std::max(end, vectors[index].reach.end());
+void add_private_vectors(std::span<const private_vector<T>> vectors, share scaled, T beta, T* out) {
+  int lowest = scaled.first, end = scaled.end();
+  for (const auto& own : vectors) {
+    if (!own.elements) continue;
+    lowest = end == 0 ? own.reach.first : std::min(lowest, own.reach.first);
+    end = std::max(end, own.reach.end());
   }
-  if (end == 0) return;
   share_out_range({lowest, end - lowest}, [&](share range) {
-    for (int index = 0; index < count; ++index) {
-      const share reach = vectors[index].reach;
-      const T* const terms = vectors[index].whole();
-      const int stop = std::min(range.end(), reach.end());
-      for (int i = std::max(range.first, reach.first); i < stop; ++i) out[i] += terms[i];
+    spblas::scale(beta, spblas::dense(out), overlap(range, scaled), spblas::one_column);
+    for (const auto& own : vectors) {
+      if (!own.elements) continue;
+      const T* const terms = own.whole();
+      const share part = overlap(range, own.reach);
+      for (int i = part.first; i < part.end(); ++i) out[i] += terms[i];
     }
   });
 }
 
-/// Has add(some rows, a vector) add all of `rows` to `out`. A row adds to the elements of its
-/// columns, and to its own if `with_own_rows`. It stays serial if the private vectors together
-/// would be larger than the matrix, or are refused.
+/// Multiplies `scaled` elements of `out` by beta, and has add(some rows, a vector) add all of
+/// `rows` to it. A row adds to the elements of its columns, and to its own if `with_own_rows`. Rows
+/// without a private vector come last, on the calling thread.
 template <class T, class Add>
 void spread_rows(const spblas::csr_rows<T>& a, int block_size, share rows, bool with_own_rows,
-                 T* out, Add add) {
+                 share scaled, T beta, T* out, Add add) {
+  // With 3 to 5 random entries a row, vectors of up to twice the rows' size took two fifths of the
+  // time of a serial loop.
+  constexpr int most_sections = 64, largest_vector = 2;
   const std::size_t area = elements(block_size, block_size);
-  const int sections = spblas::threads_for(a, rows, area);
-  if (sections == 1) return add(rows, out);
-  const scratch<private_vector<T>> vectors(sections);
-  if (!vectors) return add(rows, out);
-
-  const auto share_of = spblas::cut_by_entries(a, rows);
-  spblas::share_out_pieces(sections, sections, [&](int index) {
-    const share own = share_of(index, sections);
-    const share reach = reach_of(a, own, with_own_rows);
-    vectors[index] = {own, {reach.first * block_size, reach.count * block_size}, nullptr};
-  });
-  std::size_t total = 0;
-  for (int index = 0; index < sections; ++index) total += vectors[index].reach.count;
-  const std::size_t matrix_bytes = spblas::entries_of(a, rows) * (area * sizeof(T) + sizeof(int));
-  const auto room = total * sizeof(T) <= matrix_bytes ? scratch<T>(total) : scratch<T>();
-  if (!room) return add(rows, out);
-
-  T* next = room.data();
-  for (int index = 0; index < sections; ++index) {
-    vectors[index].elements = next;
-    next += vectors[index].reach.count;
+  const int sections = std::min(spblas::threads_for(a, rows, area), most_sections);
+  private_vector<T> vectors[most_sections];
+  if (sections == 1) {
+    vectors[0].rows = rows;
+  } else {
+    const auto share_of = spblas::cut_by_entries(a, rows);
+    spblas::share_out_pieces(sections, sections, [&](int index) {
+      private_vector<T>& own = vectors[index];
+      own.rows = share_of(index, sections);
+      const share reach = reach_of(a, own.rows, with_own_rows);
+      own.reach = {reach.first * block_size, reach.count * block_size};
+      const std::size_t room = spblas::entries_of(a, own.rows) * (area * sizeof(T) + sizeof(int));
+      if (own.reach.count * sizeof(T) <= largest_vector * room)
+        own.elements = scratch<T>(own.reach.count);
+      if (!own.elements) return;
+      std::fill_n(own.elements.data(), own.reach.count, T{0});
+      add(own.rows, own.whole());
+    });
   }
-  spblas::share_out_pieces(sections, sections, [&](int index) {
-    const private_vector<T>& own = vectors[index];
-    std::fill_n(own.elements, own.reach.count, T{0});
-    add(own.rows, own.whole());
-  });
-  add_private_vectors(vectors.data(), sections, out);
+  add_private_vectors(std::span<const private_vector<T>>(vectors, sections), scaled, beta, out);
+  for (const auto& own : std::span(vectors, sections)) {
+    if (!own.elements) add(own.rows, out);
+  }
 }
 
 }  // namespace zeb::core::multiply
