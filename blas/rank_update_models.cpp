@@ -26,14 +26,14 @@ double piecewise(std::initializer_list<piece> pieces) {
   return 0;
 }
 
-double ssyrk_model(double n, double k) {
+double ssyrk_model(double n, double k) noexcept {
   return piecewise({
       {n + k >= 7414, 1},
       {otherwise, 0.4479 - 0.00073 * n + 0.00014 * k},
   });
 }
 
-double dsyrk_model(double n, double k) {
+double dsyrk_model(double n, double k) noexcept {
   return piecewise({
       {k >= 4 * n + 772, n <= 346 ? 1.0 : 0.0},
       {k > 1096, 1.11849 - 0.00323 * n + 0.00007 * k},
@@ -42,7 +42,7 @@ double dsyrk_model(double n, double k) {
   });
 }
 
-double csyrk_model(double n, double k) {
+double csyrk_model(double n, double k) noexcept {
   return piecewise({
       {k >= 4 * n + 772, n <= 346 ? 1.0 : 0.0},
       {k < 5 * n + 410, 0},
@@ -50,7 +50,7 @@ double csyrk_model(double n, double k) {
   });
 }
 
-double zsyrk_model(double n, double k) {
+double zsyrk_model(double n, double k) noexcept {
   return piecewise({
       {k < 3 * n + 482, 0},
       {n <= 244, 1.5 * n + 2 * k < 1724 ? 0.01962 * n + 0.34116 : 1},
@@ -59,7 +59,7 @@ double zsyrk_model(double n, double k) {
   });
 }
 
-double cherk_model(double n, double k) {
+double cherk_model(double n, double k) noexcept {
   const bool long_k = k >= 4 * n + 776;
   return piecewise({
       {long_k && 2 * k >= 2.5 * n + 2292, 1.2601 - 0.00223 * n},
@@ -70,7 +70,7 @@ double cherk_model(double n, double k) {
   });
 }
 
-double zherk_model(double n, double k) {
+double zherk_model(double n, double k) noexcept {
   return piecewise({
       {k < 4 * n + 382, 0},
       {n <= 244, 1},
@@ -79,7 +79,7 @@ double zherk_model(double n, double k) {
   });
 }
 
-double ssyr2k_model(double n, double k) {
+double ssyr2k_model(double n, double k) noexcept {
   return piecewise({
       {0.98189 * n - 0.18944 * k > -75.74316, 0},
       {4 * n + 3 * k >= 3712, 1},
@@ -89,7 +89,7 @@ double ssyr2k_model(double n, double k) {
   });
 }
 
-double dsyr2k_model(double n, double k) {
+double dsyr2k_model(double n, double k) noexcept {
   return piecewise({
       {k >= 4 * n + 1058, n <= 319 ? 1 : 3.19208 - 0.00777 * n},
       {n + k >= 1572, 0.99217 - 0.00317 * n + 0.00013 * k},
@@ -98,7 +98,7 @@ double dsyr2k_model(double n, double k) {
   });
 }
 
-double csyr2k_model(double n, double k) {
+double csyr2k_model(double n, double k) noexcept {
   const bool long_k = k >= 4 * n + 1008;
   return piecewise({
       {long_k && k > 1332, 1.2642 - 0.00221 * n},
@@ -108,7 +108,7 @@ double csyr2k_model(double n, double k) {
   });
 }
 
-double zsyr2k_model(double n, double k) {
+double zsyr2k_model(double n, double k) noexcept {
   return piecewise({
       {1.5 * n + k >= 2001, n <= 244 || k > 9209 ? 1.0 : 0.0},
       {5 * n + k < 982, -0.00031 * n + 0.0009 * k - 0.15678},
@@ -119,7 +119,6 @@ double zsyr2k_model(double n, double k) {
 /// Both rank-2k updates of a precision share a model.
 template <class T>
 auto model_for(operation_kind kind) {
-  using core::member_for;
   if (is_rank_2k(kind)) return member_for<T, ZEB_ALL(, syr2k_model)>;
   if (is_hermitian(kind)) return member_for<T, ZEB_REAL(, syrk_model), ZEB_COMPLEX(, herk_model)>;
   return member_for<T, ZEB_ALL(, syrk_model)>;

@@ -18,6 +18,10 @@ inline constexpr bool is_complex = !std::is_arithmetic_v<T>;
 template <class T>
 inline constexpr int reals_in = is_complex<T> ? 2 : 1;
 
+/// The place of T among the precisions, in the order of every list and table: s, d, c, z.
+template <class T>
+inline constexpr int precision_index = 2 * is_complex<T> + std::is_same_v<real_t<T>, double>;
+
 /// The option that asks for the conjugate transpose.
 template <class T>
 inline constexpr char adjoint = is_complex<T> ? 'C' : 'T';
@@ -53,7 +57,7 @@ template <class T>
 class routine_name {
  public:
   constexpr explicit routine_name(const char* family) {
-    text_[0] = "SDCZ"[2 * is_complex<T> + std::is_same_v<real_t<T>, double>];
+    text_[0] = "SDCZ"[precision_index<T>];
     while (*family != '\0') text_[length_++] = *family++;
   }
 

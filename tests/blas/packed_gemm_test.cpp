@@ -18,7 +18,7 @@ constexpr std::size_t worst_skew = sizeof(T);
 
 template <class T>
 pack_buffer buffer_for(char identifier, gemm_extents sizes, std::size_t skew = worst_skew<T>) {
-  constexpr auto get_size = core::member_for<T, ZEB_REAL(zeb_blas_, gemm_pack_get_size)>;
+  constexpr auto get_size = member_for<T, ZEB_REAL(zeb_blas_, gemm_pack_get_size)>;
   return {get_size(&identifier, &sizes.rows, &sizes.columns, &sizes.depth), skew};
 }
 

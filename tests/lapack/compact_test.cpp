@@ -22,14 +22,14 @@ class compact_batch : public compact_matrices<T> {
 
   int getrfnp() {
     int info = 77;
-    core::member_for<T, ZEB_ALL(zeb_lapack_, getrfnp_compact)>(
+    member_for<T, ZEB_ALL(zeb_lapack_, getrfnp_compact)>(
         storage_.layout, m_, n_, this->data(), this->ld(), &info, storage_.format, matrix_count);
     return info;
   }
 
   int getrinp(int lwork = 1) {
     int info = 77;
-    core::member_for<T, ZEB_ALL(zeb_lapack_, getrinp_compact)>(storage_.layout, n_, this->data(),
+    member_for<T, ZEB_ALL(zeb_lapack_, getrinp_compact)>(storage_.layout, n_, this->data(),
                                                                this->ld(), &work, lwork, &info,
                                                                storage_.format, matrix_count);
     return info;
@@ -37,7 +37,7 @@ class compact_batch : public compact_matrices<T> {
 
   int potrf(char uplo) {
     int info = 77;
-    core::member_for<T, ZEB_ALL(zeb_lapack_, potrf_compact)>(
+    member_for<T, ZEB_ALL(zeb_lapack_, potrf_compact)>(
         storage_.layout, uplo == 'U' ? ZEB_UPPER : ZEB_LOWER, n_, this->data(), this->ld(), &info,
         storage_.format, matrix_count);
     return info;

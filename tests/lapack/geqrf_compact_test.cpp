@@ -1,4 +1,3 @@
-#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -9,8 +8,7 @@ namespace zeb::test {
 namespace {
 
 template <class T>
-constexpr auto geqrf_compact = std::get<2 * is_complex<T> + std::is_same_v<real_t<T>, double>>(
-    std::make_tuple(ZEB_ALL(zeb_lapack_, geqrf_compact)));
+constexpr auto geqrf_compact = member_for<T, ZEB_ALL(zeb_lapack_, geqrf_compact)>;
 
 template <class T>
 std::vector<factors<T>> factored_together(compact_storage storage,

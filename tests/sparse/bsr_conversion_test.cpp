@@ -14,7 +14,7 @@ ZEB_TYPED_SUITE(bsr_conversion, all_types);
 
 TYPED_TEST(bsr_conversion, transposes_every_block) {
   using T = TypeParam;
-  const auto transpose = core::member_for<T, ZEB_ALL(zeb_sparse_, _convert_bsr_transpose_i4)>;
+  const auto transpose = member_for<T, ZEB_ALL(zeb_sparse_, _convert_bsr_transpose_i4)>;
   const core_watch no_leaks;
   for_each_sample<T>([&](const sparse<T>& model, storage_form form) {
     if (form.format != bsr) return;
@@ -32,7 +32,7 @@ TYPED_TEST(bsr_conversion, transposes_every_block) {
 
 TYPED_TEST(bsr_conversion, merges_and_splits_blocks_into_either_layout) {
   using T = TypeParam;
-  const auto bsrbsr = core::member_for<T, ZEB_ALL(zeb_sparse_, _bsrbsr_i4)>;
+  const auto bsrbsr = member_for<T, ZEB_ALL(zeb_sparse_, _bsrbsr_i4)>;
   const core_watch no_leaks;
   for_each_sample<T>([&](const sparse<T>& sample, storage_form form) {
     if (form.format != bsr) return;

@@ -8,9 +8,9 @@
 
 #include <complex>
 #include <cstddef>
-#include <tuple>
 
 #include "zeb/overloads.hpp"
+#include "zeb_core/member_for.hpp"
 #include "zeb_core/scalar.hpp"
 #include "zeb_core/serv.hpp"
 
@@ -260,11 +260,6 @@ ZEB_DECLARE_ALL(ZEB_MAP_THREAD_TO_KERNEL, zeb_blas_, gemm_map_thread_to_kernel)
 ZEB_DECLARE_ALL(ZEB_INITIALIZE_KERNEL_INFO, zeb_blas_, gemm_initialize_kernel_info)
 
 namespace zeb::core {
-
-/// Of a family's members in the order s, d, c, z, the one for T.
-template <class T, auto... members>
-inline constexpr auto member_for =
-    std::get<2 * is_complex<T> + std::is_same_v<real_t<T>, double>>(std::tuple{members...});
 
 template <class T>
 inline constexpr auto map_thread_to_kernel =

@@ -25,8 +25,7 @@ enum getsqr_question { getsqr_row_block = 1, getsqr_most_leaves = 2 };
 
 template <class T>
 int ilaenv_dt(tsqr_query query, int m, int n) {
-  constexpr int precision = 2 * is_complex<T> + std::is_same_v<real_t<T>, double>;
-  return zeb_lapack_ilaenv_dt(precision, tsqr_routine, query, m, n);
+  return zeb_lapack_ilaenv_dt(precision_index<T>, tsqr_routine, query, m, n);
 }
 
 }  // namespace zeb::core
