@@ -11,7 +11,7 @@
 #include "bench/peers/direct_solvers.hpp"
 #include "bench/peers/eigensolvers.hpp"
 #include "tests/support/sparse_handle.hpp"
-#include "zeb_core/feast.hpp"
+#include "zeb_core/sparse/contour.hpp"
 #include "zeb_core/sparse/eigen_support.hpp"
 
 namespace {

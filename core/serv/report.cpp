@@ -2,7 +2,7 @@
 #include <cstdio>
 
 #include "core/not_provided.hpp"
-#include "zeb_core/feast.hpp"
+#include "zeb_core/sparse/contour.hpp"
 #include "zeb_core/serv.hpp"
 
 namespace {

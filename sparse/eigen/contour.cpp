@@ -2,7 +2,7 @@
 
 #include "sparse/eigen/chebyshev.hpp"
 #include "zeb_core/define.hpp"
-#include "zeb_core/feast.hpp"
+#include "zeb_core/sparse/contour.hpp"
 
 namespace zeb::sparse::eigen {
 namespace {

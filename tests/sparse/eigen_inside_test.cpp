@@ -9,7 +9,7 @@
 #include "tests/sparse/eigen_problems.hpp"
 #include "tests/support/address_space.hpp"
 #include "tests/support/fresh_process.hpp"
-#include "zeb_core/feast.hpp"
+#include "zeb_core/sparse/contour.hpp"
 
 namespace zeb::test {
 namespace {

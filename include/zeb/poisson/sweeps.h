@@ -12,7 +12,7 @@
 
 #include "zeb/types.h"
 
-/// In the sources, zeb_core/pde/sweeps.hpp has its members.
+/// In the sources, zeb_core/poisson/sweeps.hpp has its members.
 struct zeb_pl_params;
 
 /// Expand MACRO(precision letter, sweep, pair) for the pairs of one sweep, and for all drivers.

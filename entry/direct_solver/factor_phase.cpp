@@ -1,0 +1,211 @@
+/// Phase 22: looks at the values, fixes what counts as a small pivot, and runs the route.
+
+#include <atomic>
+#include <cmath>
+#include <limits>
+
+#include "entry/direct_solver/factor_routes.hpp"
+#include "entry/direct_solver/solve_routes.hpp"
+#include "core/direct_solver/factorization/engine.hpp"
+#include "core/parallel.hpp"
+#include "zeb_core/define.hpp"
+#include "zeb_core/magnitude.hpp"
+#include "zeb_core/split.hpp"
+
+namespace zeb::direct_solver {
+namespace {
+
+/// What the entries are like. Without a scaling each row has a size of its own: a huge one must not
+/// make the pivots of all others look small. Threads may add to the same row.
+template <class T>
+class value_survey {
+  using R = real_t<T>;
+
+ public:
+  explicit value_survey(const solver_state<T>& state)
+      : sizes_(state.is_scaled() ? 1 : state.nrows, 0) {}
+
+  /// Raises `largest` to the size of x. The modulus is costly, and seldom needed.
+  void take(T x, R& largest) {
+    const R bound = cabs1(x);
+    if (bound <= largest) return;
+    if (std::isnan(bound)) has_nan_ = true;
+    largest = std::max(largest, std::abs(x));
+  }
+
+  void add(int row, R size) {
+    const std::atomic_ref<R> largest(sizes_[row]);
+    R known = largest.load(std::memory_order_relaxed);
+    while (known < size && !largest.compare_exchange_weak(known, size, std::memory_order_relaxed))
+      ;
+  }
+
+  bool has_nan() const { return has_nan_; }
+
+  /// The largest entry; 1 for a matrix of zeros. Unscaled rows that are larger than the smallest by
+  /// more than the spread count only as far as that. A smaller spread would replace zero pivots by
+  /// less than refinement can make up for.
+  R size() const {
+    R smallest = 0, largest = 0;
+    for (const R size : sizes_) {
+      largest = std::max(largest, size);
+      if (size > 0 && (smallest == 0 || size < smallest)) smallest = size;
+    }
+    const R spread = std::pow(std::numeric_limits<R>::epsilon(), R(-0.2));
+    return largest > 0 ? std::min(largest, smallest * spread) : 1;
+  }
+
+ private:
+  array<R> sizes_;
+  std::atomic<bool> has_nan_ = false;
+};
+
+/// Of a diagonal block a symmetric type reads only the upper triangle.
+template <class T>
+void survey_block(const solver_state<T>& state, const T* block, int row, int column,
+                  value_survey<T>& survey) {
+  const int size = state.block_size;
+  const bool is_symmetric = !is_unsymmetric(state.type);
+  for (int j = 0; j < size; ++j) {
+    for (int i = 0; i < (is_symmetric && row == column ? j + 1 : size); ++i) {
+      real_t<T> own = 0;
+      survey.take(*at(state.block_orientation == 0 ? 'N' : 'T', block, size, i, j), own);
+      survey.add(row * size + i, own);
+      if (is_symmetric) survey.add(column * size + j, own);
+    }
+  }
+}
+
+/// An entry of a symmetric type stands for its mirror image too.
+template <class T>
+void survey_rows(const solver_state<T>& state, const T* values, share rows,
+                 value_survey<T>& survey) {
+  const matrix_pattern& a = state.pattern;
+  const offset block_values = offset{state.block_size} * state.block_size;
+  const bool is_scaled = state.is_scaled(), has_blocks = state.block_size > 1;
+  const bool is_mirrored = !is_scaled && !is_unsymmetric(state.type);
+  for (int row = rows.first; row < rows.end(); ++row) {
+    real_t<T> largest = 0;
+    for (int entry = a.ia[row] - 1; entry < a.ia[row + 1] - 1; ++entry) {
+      const int column = a.ja[entry] - 1;
+      if (is_scaled) {
+        survey.take(values[entry] * state.scale[column] * state.scale[state.nrows + row], largest);
+      } else if (has_blocks) {
+        survey_block(state, values + entry * block_values, row, column, survey);
+      } else {
+        survey.take(values[entry], largest);
+        if (is_mirrored) survey.add(column, cabs1(values[entry]));
+      }
+    }
+    if (!has_blocks) survey.add(is_scaled ? 0 : row, largest);
+  }
+}
+
+template <class T>
+void survey_values(solver_call<T>& call, value_survey<T>& survey) {
+  constexpr offset least_values = 50000;
+  const solver_state<T>& state = call.state;
+  const T* const values = call.values();
+  const int rows = static_cast<int>(state.pattern.ia.size()) - 1;
+  const offset count = offset{state.entries()} * state.block_size * state.block_size;
+  const int wanted = static_cast<int>(std::min<offset>(call.threads, count / least_values));
+  if (wanted <= 1) return survey_rows(state, values, {0, rows}, survey);
+  core::run_sections(wanted, [&](int index, int sections) {
+    survey_rows(state, values, balanced_share(index, sections, rows), survey);
+  });
+}
+
+/// Checks the values if that is asked for, and sets the state's pivot threshold.
+template <class T>
+int examine_values(solver_call<T>& call) {
+  using R = real_t<T>;
+  solver_state<T>& state = call.state;
+  const bool perturbs = !is_positive_definite(state.type) && !state.settings.row_pivots_only;
+  state.pivot_threshold = 0;
+  if (!perturbs && !call.factoring.check_values) return 0;
+
+  value_survey<T> survey(state);
+  survey_values(call, survey);
+  if (survey.has_nan() && call.factoring.check_values) return ZEB_KIV_NAN;
+  const int digits = call.factoring.perturbation;
+  const R share = digits == 0 ? std::sqrt(std::numeric_limits<R>::epsilon())
+                              : static_cast<R>(std::pow(10.0, -digits));
+  if (perturbs) state.pivot_threshold = share * survey.size();
+  return 0;
+}
+
+/// The drivers fill the two diagonals, but those of L U leave the matrix's to the kernel that
+/// factors a block. Ours sees neither a complement that stays unfactored nor, with row pivots only,
+/// a block on the panel store.
+template <class T>
+void prepare_diagonals(solver_call<T>& call) {
+  solver_state<T>& state = call.state;
+  state.matrix_diagonal = array<T>(state.n, T{});
+  state.factor_diagonal = array<T>(state.n, T{});
+  if (!is_unsymmetric(state.type)) return;
+  if (state.settings.schur != 1 && !state.settings.row_pivots_only) return;
+
+  const matrix_assembly<T> a = factorization_of(state, call.values()).matrix;
+  const factor_layout layout = state.layout();
+  for (int supernode = 1; supernode <= state.nsuper; ++supernode) {
+    const supernode_shape s = layout.shape_of(supernode);
+    for (int j = 0; j < s.width; ++j) state.matrix_diagonal[s.first_row + j] = a.diagonal(s, j);
+  }
+}
+
+/// For a route that reports no progress itself.
+template <class Route>
+int between_reports(Route route) {
+  if (asks_to_stop(0)) return ZEB_KIV_STOPPED;
+  const int error = route();
+  return error == 0 && asks_to_stop(100) ? ZEB_KIV_STOPPED : error;
+}
+
+template <class T>
+int run_route(solver_call<T>& call, pivot_counts& counts) {
+  switch (call.factor_by) {
+    case factor_route::task_queue:
+      return between_reports([&] { return factor_by_task_queue(call, counts); });
+    case factor_route::many_core:
+      return factor_by_many_core(call, counts);
+    case factor_route::panel_store:
+      return factor_by_panel_store(call, counts);
+    case factor_route::context:
+      return between_reports([&] { return factor_by_context(call, counts); });
+    case factor_route::fused:
+      return between_reports([&] { return factor_by_fused(call, counts); });
+    default:
+      return ZEB_KIV_BAD_SETTINGS;
+  }
+}
+
+void store_counts(solver_state_base& state, const pivot_counts& counts) {
+  state.params[ZEB_KIV_PERTURBED] = counts.perturbed;
+  state.params[ZEB_KIV_POSITIVE] = has_inertia(state.type) ? counts.positive : 0;
+  state.params[ZEB_KIV_NEGATIVE] = has_inertia(state.type) ? counts.negative : 0;
+}
+
+}  // namespace
+
+template <class T>
+int factor_phase(solver_call<T>& call) {
+  solver_state<T>& state = call.state;
+  state.matrix_diagonal.reset();
+  state.factor_diagonal.reset();
+  if (const int error = examine_values(call); error != 0) return error;
+  if (call.tries_diagonal && factor_diagonal_matrix(call)) return 0;
+  // What the diagonal route may have left there is too short for panels.
+  const bool keeps_factor = state.params[ZEB_KIV_CHANGED_ROWS] == 1;
+  if (state.is_diagonal && !keeps_factor) call.factor().factor_values.reset();
+
+  if (call.factoring.keep_diagonals) prepare_diagonals(call);
+  pivot_counts counts;
+  const int error = run_route(call, counts);
+  store_counts(state, counts);
+  return error > 0 && state.has_variable_blocks() ? state.row_block_start[error - 1] : error;
+}
+
+#define ZEB_INSTANTIATE(p, T, R) template int factor_phase(solver_call<T>&);
+ZEB_FOR_ALL_TYPES(ZEB_INSTANTIATE)
+
+}  // namespace zeb::direct_solver

@@ -1,0 +1,115 @@
+/// Iterative refinement. The drivers have no test for growth, so each call of theirs is one
+/// correction, and the loop round them is the same for all.
+
+#include <algorithm>
+
+#include "entry/direct_solver/improvement.hpp"
+#include "entry/direct_solver/solve_routes.hpp"
+#include "zeb_core/define.hpp"
+#include "zeb_core/direct_solver/solve_drivers.hpp"
+#include "zeb_core/direct_solver/solve_kernels.hpp"
+#include "zeb_core/scratch.hpp"
+
+namespace zeb::direct_solver {
+namespace {
+
+/// How often CGS is begun anew from the residual.
+constexpr int most_restarts = 5;
+
+/// The context of a correction, apart from the one in which it may be solved.
+template <class T>
+class correction : public solver_context<T> {
+ public:
+  /// `work` has N x nrhs values.
+  correction(solver_call<T>& call, T* work) : call_(call) {
+    solver_state<T>& state = call.state;
+    static_cast<memory_account&>(*this) = state.context;
+    this->owner = &state;
+    this->params = state.params.data();
+    this->mtype = state.type;
+    this->unsymmetric = has_u_of(state.type);
+    this->n = this->row_count = state.nrows;
+    this->row_last = state.nrows - 1;
+    this->ia = state.pattern.ia.data();
+    this->ja = state.pattern.ja.data();
+    this->matrix_values = call.values();
+    this->nrhs = call.nrhs;
+    this->rhs = call.b;
+    this->sol = call.x;
+    this->work_rhs = work;
+  }
+
+  int run() {
+    this->params[ZEB_KIV_MOST_STEPS] = 1;
+    if (kiv_refinement<T>(this) != 0) return ZEB_KIV_NO_MEMORY;
+    memory_account& account = call_.state.context;
+    account.mem_peak = std::max(account.mem_peak, this->mem_peak);
+    return error_;
+  }
+
+  /// What the driver asks for: the solution for its residual, or zeros after a failure.
+  int solve() {
+    error_ =
+        plain_solve<T>({.call = call_, .b = this->rhs, .x = this->sol, .spare = this->work_rhs});
+    if (error_ != 0) std::fill_n(this->sol, elements(this->n, this->nrhs), T{0});
+    return error_;
+  }
+
+ private:
+  solver_call<T>& call_;
+  int error_ = 0;
+};
+
+/// The same without the driver, which knows neither BSR input nor CGS.
+template <class T>
+int correct_directly(solver_call<T>& call, T* residual) {
+  const array<T> correction(elements(call.state.nrows, call.nrhs));
+  int error = plain_solve<T>({.call = call, .b = residual, .x = correction.data()});
+  if (error == 0 && call.solving.cgs_digits > 0) error = iterate_cgs(call, correction.data());
+  for (std::size_t i = 0; i < correction.size() && error == 0; ++i) call.x[i] -= correction[i];
+  return error;
+}
+
+template <class T>
+int correct(solver_call<T>& call, T* residual) {
+  if (call.state.block_size > 1 || call.solving.cgs_digits > 0) {
+    return correct_directly(call, residual);
+  }
+  const bool is_fused = call.solve_by == solve_route::fused || call.solve_by == solve_route::chunks;
+  return is_fused ? correct_by_fused(call) : correction<T>(call, residual).run();
+}
+
+template <class R>
+int solving(zeb_kiv_context* context) {
+  if (is_complex_type(context_of(context).mtype)) {
+    return static_cast<correction<std::complex<R>>*>(context)->solve();
+  }
+  return static_cast<correction<R>*>(context)->solve();
+}
+
+}  // namespace
+
+template <class T>
+int refine(solver_call<T>& call, accuracy<T>& check) {
+  const bool iterates = call.solving.cgs_digits > 0;
+  const int most_steps = iterates ? most_restarts : call.solving.most_steps;
+  if (most_steps == 0 || check.is_finished()) return ZEB_KIV_SUCCESS;
+  const array<T> best(elements(call.state.nrows, call.nrhs));
+  int steps = 0, error = 0;
+  for (int step = 1; step <= most_steps && error == 0 && !check.is_finished(); ++step) {
+    check.save_best(best.data());
+    error = correct(call, check.residual());
+    if (error == 0 && check.measure_again()) steps = step;
+  }
+  check.restore_best(best.data());
+  if (!iterates) call.state.params[ZEB_KIV_STEPS_DONE] = steps;
+  return error;
+}
+
+#define ZEB_INSTANTIATE(p, T, R) template int refine(solver_call<T>&, accuracy<T>&);
+ZEB_FOR_ALL_TYPES(ZEB_INSTANTIATE)
+
+}  // namespace zeb::direct_solver
+
+ZEB_DEFINE(zeb_kiv_kiv_solving, 1, zeb::direct_solver::solving<double>)
+ZEB_DEFINE(zeb_kiv_sp_kiv_solving, 1, zeb::direct_solver::solving<float>)

@@ -1,0 +1,93 @@
+/// The solve phase: one pass with the factor, and after a whole solve its check and its
+/// improvement.
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "entry/direct_solver/improvement.hpp"
+#include "entry/direct_solver/solve_routes.hpp"
+#include "zeb_core/define.hpp"
+#include "zeb_core/scratch.hpp"
+
+namespace zeb::direct_solver {
+namespace {
+
+/// A partial solve and a single step have no residual to go by.
+bool has_residual(const call_plan& call) {
+  return is_whole_solve(call.phase) && call.solving.partial == 0;
+}
+
+/// Whoever allows no refinement gets what a factor without perturbed pivots gives, as long as half
+/// of the digits are right.
+template <class T>
+int check_and_refine(solver_call<T>& call) {
+  const bool takes_any = call.solving.most_steps == 0 && call.factor().perturbed == 0;
+  accuracy<T> check(call, takes_any ? std::sqrt(std::numeric_limits<real_t<T>>::epsilon()) : 0);
+  const int error = refine(call, check);
+  return error != 0 ? error : check.verdict();
+}
+
+/// The iteration measures its increments against the first solve, so its own word that it has
+/// converged or failed says little about x. The last of its digits may be missing.
+template <class T>
+int iterate_and_check(solver_call<T>& call) {
+  if (const int error = iterate_cgs(call, call.x)) return error;
+  accuracy<T> check(call, std::min(0.1, 10 * std::pow(10.0, -call.solving.cgs_digits)));
+  const int error = refine(call, check);
+  return error != 0 ? error : check.verdict();
+}
+
+/// Round a complement no diagonal step stands between the forward and the backward one, so the two
+/// divisions by the scale factors that an indefinite factor has there must be made up for.
+template <class T>
+void rescale_between_steps(const solve_pass<T>& pass) {
+  const solver_state<T>& state = pass.state();
+  if (pass.call.phase != ZEB_KIV_FORWARD_STEP || state.settings.schur == 0 || !state.is_scaled() ||
+      !is_indefinite(state.type)) {
+    return;
+  }
+  for (int j = 0; j < pass.call.nrhs; ++j) {
+    T* const column = at(pass.result(), state.nrows, 0, j);
+    for (int i = 0; i < state.nrows; ++i) column[i] = column[i] * state.scale[i] * state.scale[i];
+  }
+}
+
+}  // namespace
+
+template <class T>
+int solve_phase(solver_call<T>& call) {
+  const solve_settings& settings = call.solving;
+  const bool iterates = has_residual(call) && settings.cgs_digits > 0;
+  // Beside a factorization a check costs little, and it vouches for the factor too. Cholesky, which
+  // needs no choice of pivots, needs none.
+  const bool has_new_pivots =
+      phase_factorizes(call.phase) && !is_positive_definite(call.state.type);
+  const bool checks = has_residual(call) &&
+                      (settings.most_steps > 0 || has_new_pivots || call.factor().perturbed > 0);
+
+  // Whatever follows the first pass needs b, which is then replaced only at the very end.
+  const bool overwrites_at_once =
+      settings.overwrite_rhs && !iterates && !checks && !call.has_solved;
+  if (!call.has_solved) {
+    const solve_pass<T> pass{
+        .call = call, .b = call.b, .x = call.x, .overwrites_b = overwrites_at_once};
+    if (const int error = plain_solve(pass)) return error;
+    rescale_between_steps(pass);
+  }
+
+  const int error = iterates ? iterate_and_check(call)
+                    : checks ? check_and_refine(call)
+                             : ZEB_KIV_SUCCESS;
+  // A refined x is never worse than the first one; what a failed iteration leaves may be anything.
+  const bool delivers = error == ZEB_KIV_SUCCESS || (error == ZEB_KIV_INACCURATE && !iterates);
+  if (delivers && settings.overwrite_rhs && !overwrites_at_once) {
+    std::copy_n(call.x, elements(call.state.nrows, call.nrhs), call.b);
+  }
+  return error;
+}
+
+#define ZEB_INSTANTIATE(p, T, R) template int solve_phase(solver_call<T>&);
+ZEB_FOR_ALL_TYPES(ZEB_INSTANTIATE)
+
+}  // namespace zeb::direct_solver

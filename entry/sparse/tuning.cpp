@@ -1,0 +1,64 @@
+#include "entry/sparse/tuning.hpp"
+
+#include "zeb/serv.hpp"
+#include "zeb/sparse/gauss_seidel.h"
+#include "zeb/sparse/solve.h"
+#include "zeb_core/sparse/analysis.hpp"
+
+namespace zeb::sparse {
+namespace {
+
+using exported_inspector = int (*)(sparse_matrix_handle*, sparse_hint_record*, int) noexcept;
+
+/// Measured on cubes with AVX-512: on one thread it is up to 1.4 times as fast as the row layout.
+/// It gains in the scalar part of the kernels, so it serves every processor.
+constexpr int cpu_code_for_chunk_layout = 3;
+
+// Work is counted in entries, and a row costs as much as ten. Measured on 8 cores against one
+// thread: cubes lost with 14,000 in a level, drew level at 24,000 and gained from 27,000 on. Blocks
+// of 280 still gained a little.
+constexpr int work_of_a_row = 10;
+constexpr int least_work_per_level = 25'000;
+constexpr int least_work_per_block = 250;
+
+/// Below it there can hardly be such levels.
+constexpr int least_entries = 100'000;
+
+bool is_worth_threads(const sparse_trsv_analysis& analysis) {
+  const std::int64_t work = analysis.nnz + std::int64_t{work_of_a_row} * analysis.rows;
+  return analysis.nlevels > 1 && work / analysis.nlevels >= least_work_per_level &&
+         work / analysis.nblocks >= least_work_per_block;
+}
+
+int inspect_tuned(exported_inspector inspect, sparse_matrix_handle& a, sparse_hint_record& hint) {
+  const auto inspect_for_one_thread = [&] {
+    const thread_override one(1);
+    return inspect(&a, &hint, 0);
+  };
+  if (a.value_type == sparse_value_type::real_double) a.cpu_code = cpu_code_for_chunk_layout;
+  if (a.own_record->nnz < least_entries) return inspect_for_one_thread();
+
+  // Earlier hints rely on an analysis that is there already.
+  if (analysis_of(swept_record(a, hint.descr.fill)) != nullptr) return inspect(&a, &hint, 0);
+
+  const int result = inspect(&a, &hint, 0);
+  sparse_storage_record* const record = swept_record(a, hint.descr.fill);
+  const sparse_trsv_analysis* const analysis = analysis_of(record);
+  if (analysis == nullptr || analysis->nblocks <= 1 || is_worth_threads(*analysis)) return result;
+
+  hint.executor = hint.second_executor = nullptr;
+  record->opt_data->analysis.reset();
+  return inspect_for_one_thread();
+}
+
+}  // namespace
+
+int inspect_trsv_tuned(sparse_matrix_handle& a, sparse_hint_record& hint) {
+  return inspect_tuned(zeb_sparse_optimize_csr_trsv_i4, a, hint);
+}
+
+int inspect_symgs_tuned(sparse_matrix_handle& a, sparse_hint_record& hint) {
+  return inspect_tuned(zeb_sparse_optimize_csr_symgs_i4, a, hint);
+}
+
+}  // namespace zeb::sparse
