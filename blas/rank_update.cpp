@@ -7,12 +7,12 @@
 #include "blas/rank_update_models.hpp"
 #include "blas/slabs.hpp"
 #include "blas/thread_count.hpp"
+#include "blas/triangle_split.hpp"
 #include "common/region.hpp"
 #include "zeb/serv.h"
 #include "zeb_core/blas.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/scratch.hpp"
-#include "zeb_core/triangle_split.hpp"
 
 namespace zeb::blas {
 namespace {

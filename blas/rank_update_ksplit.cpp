@@ -6,10 +6,10 @@
 #include <utility>
 
 #include "blas/slabs.hpp"
+#include "blas/triangle_split.hpp"
 #include "zeb_core/blas/triangle_pieces.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/scratch.hpp"
-#include "zeb_core/triangle_split.hpp"
 
 namespace zeb::blas {
 namespace {

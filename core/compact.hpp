@@ -12,30 +12,11 @@
 #include <type_traits>
 
 #include "core/lanes.hpp"
+#include "core/view.hpp"
 #include "zeb_core/blas/compact.hpp"
 #include "zeb_core/simd.hpp"
 
 namespace zeb::core {
-
-/// The matrices of one pack as one matrix, whatever the layout.
-template <class Element>
-struct compact_matrix {
-  Element* data;
-  std::ptrdiff_t row_step, column_step;
-
-  Element& operator()(std::ptrdiff_t i, std::ptrdiff_t j) const {
-    return data[i * row_step + j * column_step];
-  }
-
-  compact_matrix transposed() const { return {data, column_step, row_step}; }
-};
-
-/// A matrix in the given layout.
-template <class Element>
-compact_matrix<Element> laid_out(int layout, Element* data, int ld) {
-  const compact_matrix<Element> by_columns{data, 1, ld};
-  return layout == ZEB_ROW_MAJOR ? by_columns.transposed() : by_columns;
-}
 
 /// One pack of a call; it finds its own part of each compact array.
 template <class T, int lane_count>
@@ -62,7 +43,7 @@ struct compact_pack {
   template <class Real>
   auto matrix(Real* array, int ld, int rows, int columns) const {
     const std::ptrdiff_t lines = layout == ZEB_ROW_MAJOR ? rows : columns;
-    return laid_out(layout, vector(array, lines * ld), ld);
+    return laid_out(layout == ZEB_ROW_MAJOR, vector(array, lines * ld), ld);
   }
 };
 

@@ -48,9 +48,9 @@ int jacobi(void (*func)(const int*, const int*, const T*, T*, Data...), const in
 }  // namespace
 }  // namespace zeb::poisson
 
-#define ZEB_EXPORT_JACOBI(p, T, R)                             \
-  ZEB_DEFINE_LONG(ZEB_JACOBI(zeb_trs_##p##jacobi, T, R),       \
+#define ZEB_EXPORT_JACOBI(p, T, R)                                 \
+  ZEB_DEFINE_LONG(ZEB_JACOBI(zeb_trs_##p##jacobi, T, R),           \
                   zeb::poisson::jacobi(func, n, m, jac, x, delta)) \
-  ZEB_DEFINE_LONG(ZEB_JACOBIX(zeb_trs_##p##jacobix, T, R),     \
+  ZEB_DEFINE_LONG(ZEB_JACOBIX(zeb_trs_##p##jacobix, T, R),         \
                   zeb::poisson::jacobi(func, n, m, jac, x, delta, data))
 ZEB_FOR_REAL_TYPES(ZEB_EXPORT_JACOBI)

@@ -115,7 +115,7 @@ constexpr family lu_3d{solve, 3, z_axis}, lu_nonuniform_3d{solve_nonuniform, 3, 
 
 #define ZEB_EXPORT_DRIVER(p, family, pair)                                     \
   int zeb_pdepl_##p##_##family##_##pair(const zeb_pl_params* block) noexcept { \
-    using namespace zeb::poisson;                                                  \
+    using namespace zeb::poisson;                                              \
     return drive<named::p>(named::family.with(pair), *block);                  \
   }
 ZEB_PDEPL_FOR_DRIVERS(ZEB_EXPORT_DRIVER)

@@ -2,8 +2,8 @@
 
 #include <numeric>
 
-#include "bench/random_array.hpp"
 #include "bench/peers/fftw.hpp"
+#include "bench/random_array.hpp"
 
 namespace zeb::bench {
 namespace {

@@ -1,7 +1,7 @@
 #include <numbers>
 
-#include "bench/random_array.hpp"
 #include "bench/peers/fftw.hpp"
+#include "bench/random_array.hpp"
 #include "tests/support/poisson.hpp"
 
 namespace zeb::bench {

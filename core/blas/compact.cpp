@@ -28,7 +28,8 @@ void gepack(int layout, int rows, int columns, const T* const* a, int lda, real_
     const auto packed = pack.matrix(ap, ldap, rows, columns);
     for (int lane = 0; lane < pack.width; ++lane) {
       // Spare lanes get a real matrix too, the last one: later solves will divide by them.
-      const auto source = laid_out(layout, a[pack.first() + std::min(lane, pack.count - 1)], lda);
+      const auto source =
+          laid_out(layout == ZEB_ROW_MAJOR, a[pack.first() + std::min(lane, pack.count - 1)], lda);
       for_each_element(layout, rows, columns,
                        [&](int i, int j) { packed(i, j).set(lane, source(i, j)); });
     }
@@ -41,7 +42,7 @@ void geunpack(int layout, int rows, int columns, T* const* a, int lda, const rea
   for_each_pack<T>(layout, format, nm, [&](const auto& pack) {
     const auto packed = pack.matrix(ap, ldap, rows, columns);
     for (int lane = 0; lane < pack.count; ++lane) {
-      const auto target = laid_out(layout, a[pack.first() + lane], lda);
+      const auto target = laid_out(layout == ZEB_ROW_MAJOR, a[pack.first() + lane], lda);
       for_each_element(layout, rows, columns,
                        [&](int i, int j) { target(i, j) = packed(i, j)[lane]; });
     }
@@ -51,7 +52,7 @@ void geunpack(int layout, int rows, int columns, T* const* a, int lda, const rea
 /// op(A) of one pack.
 template <class Element>
 struct operand {
-  compact_matrix<const Element> matrix;
+  view<const Element> matrix;
   bool conjugated;
 
   Element operator()(int i, int j) const {
@@ -104,7 +105,7 @@ void gemm(int layout, int transa, int transb, int m, int n, int k, T alpha, cons
 /// Overwrites B with the X of A X = alpha B, row by row from the tip of the triangle.
 template <class Element>
 void substitute(const operand<Element>& a, bool is_lower, bool has_unit_diagonal, int order,
-                int breadth, const Element& alpha, const compact_matrix<Element>& b) {
+                int breadth, const Element& alpha, const view<Element>& b) {
   for (int solved = 0; solved < order; ++solved) {
     const int i = is_lower ? solved : order - 1 - solved;
     const int first_solved = is_lower ? 0 : i + 1;

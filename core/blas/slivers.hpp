@@ -13,8 +13,8 @@ namespace zeb::core {
 
 /// The part of `depth` in which some of these rows of a factor are not zero.
 inline share nonzero_columns(const factor& x, share rows, share depth) {
-  if (!x.above.origin) return overlap(depth, {0, rows.end()});
-  return x.below.origin ? depth : overlap(depth, {rows.first, depth.end() - rows.first});
+  if (!x.above.data) return overlap(depth, {0, rows.end()});
+  return x.below.data ? depth : overlap(depth, {rows.first, depth.end() - rows.first});
 }
 
 /// The copy of one block of a factor, which keeps the factor's row and column numbers.
@@ -44,8 +44,8 @@ struct slivers {
     const share before = overlap(some_columns, {0, some_rows.first});
     const share crossing = overlap(some_columns, some_rows);
     const share after = overlap(some_columns, {some_rows.end(), columns.end() - some_rows.end()});
-    source.below.origin ? copy(source.below, some_rows, before) : clear(some_rows, before);
-    source.above.origin ? copy(source.above, some_rows, after) : clear(some_rows, after);
+    source.below.data ? copy(source.below, some_rows, before) : clear(some_rows, before);
+    source.above.data ? copy(source.above, some_rows, after) : clear(some_rows, after);
     if (crossing.empty()) return;
     if (some_rows.count > side) {
       return for_each_block_of(some_rows, side,
@@ -53,8 +53,8 @@ struct slivers {
     }
     for_each_entry(some_rows, crossing, [&](int i, int j) -> double {
       if (i == j && source.has_unit_diagonal) return 1;
-      const auto& half = i > j || (i == j && source.below.origin) ? source.below : source.above;
-      return half.origin ? half(i, j) : 0;
+      const auto& half = i > j || (i == j && source.below.data) ? source.below : source.above;
+      return half.data ? half(i, j) : 0;
     });
   }
 

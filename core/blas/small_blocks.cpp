@@ -8,8 +8,8 @@
 #include <cstring>
 #include <utility>
 
-#include "core/blas/view.hpp"
 #include "core/reciprocal.hpp"
+#include "core/view.hpp"
 #include "zeb_core/column_loops.hpp"
 #include "zeb_core/scalar.hpp"
 #include "zeb_core/simd.hpp"

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "core/blas/view.hpp"
+#include "core/view.hpp"
 #include "zeb_core/simd.hpp"
 
 namespace zeb::core {

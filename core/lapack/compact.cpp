@@ -28,14 +28,13 @@ int first_failure(int layout, int m, int n, real_t<T>* ap, int lda, int format, 
 
 /// sum - A(i, k) A(k, j) for k from `first` to before `end`.
 template <class Element>
-Element less_products(Element sum, const compact_matrix<Element>& a, int i, int j, int first,
-                      int end) {
+Element less_products(Element sum, const view<Element>& a, int i, int j, int first, int end) {
   for (int k = first; k < end; ++k) sum -= a(i, k) * a(k, j);
   return sum;
 }
 
 template <class T, int width>
-auto factor_lu(int m, int n, const compact_matrix<lanes<T, width>>& a) {
+auto factor_lu(int m, int n, const view<lanes<T, width>>& a) {
   using element = lanes<T, width>;
   typename element::mask singular{};
   for (int j = 0; j < n; ++j) {
@@ -51,7 +50,7 @@ auto factor_lu(int m, int n, const compact_matrix<lanes<T, width>>& a) {
 /// inverse(U) inverse(L), in place: each of the three passes overwrites an element only when no
 /// later one of that pass needs it.
 template <class T, int width>
-auto invert_lu(int n, const compact_matrix<lanes<T, width>>& a) {
+auto invert_lu(int n, const view<lanes<T, width>>& a) {
   using element = lanes<T, width>;
   const element zero = T{0};
   typename element::mask singular{};
@@ -73,7 +72,7 @@ auto invert_lu(int n, const compact_matrix<lanes<T, width>>& a) {
 }
 
 template <class T, int width>
-auto factor_cholesky(int n, const compact_matrix<lanes<T, width>>& l) {
+auto factor_cholesky(int n, const view<lanes<T, width>>& l) {
   using real = lanes<real_t<T>, width>;
   typename real::mask indefinite{};
   for (int j = 0; j < n; ++j) {

@@ -106,7 +106,7 @@ template void set_up_trig_transform(trig_kind, int, double, entry::parameter_set
 
 }  // namespace zeb::poisson
 
-#define ZEB_EXPORT_TRIG_TRANSFORMS(p, T, R)                                                \
+#define ZEB_EXPORT_TRIG_TRANSFORMS(p, T, R)                                                    \
   ZEB_DEFINE(zeb_pdett_##p##_forward_trig_transform, 5, zeb::poisson::transform_line<T, true>) \
   ZEB_DEFINE(zeb_pdett_##p##_backward_trig_transform, 5, zeb::poisson::transform_line<T, false>)
 ZEB_FOR_REAL_TYPES(ZEB_EXPORT_TRIG_TRANSFORMS)

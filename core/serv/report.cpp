@@ -2,8 +2,8 @@
 #include <cstdio>
 
 #include "core/not_provided.hpp"
-#include "zeb_core/sparse/contour.hpp"
 #include "zeb_core/serv.hpp"
+#include "zeb_core/sparse/contour.hpp"
 
 namespace {
 

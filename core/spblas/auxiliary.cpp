@@ -32,7 +32,7 @@ void test_for_zero(T scalar, int& nonzero) {
 
 template <class T>
 void add_to_scaled(int m, int n, T* c, int ldc, const T* a, int lda, T beta) {
-  const dense result(c, ldc, false);
+  const auto result = laid_out(false, c, ldc);
   scale(beta, result, {0, m}, {0, n});
   for_each_element(result, {0, m}, {0, n},
                    [=](int i, int j) { result(i, j) += *at(a, lda, i, j); });

@@ -46,7 +46,8 @@ void multiply(block_form matrix, bool zero_based, ZEB_BSR_PRODUCT_OPERANDS(T)) {
   auto a = rows_of(zero_based, *lb, val, indx, pntrb, pntre, *flag);
   const share rows = rows_in({0, *m}, *lb);
   const share columns = zero_based || form.type == 'g' ? share{0, *count} : one_column;
-  const product<T> operands{*alpha, {b, *ldb, zero_based}, {c, *ldc, zero_based}, columns};
+  const product<T> operands{*alpha, laid_out(zero_based, b, *ldb), laid_out(zero_based, c, *ldc),
+                            columns};
   if (form.where == placement::mirrored) a.block_columns = *m;
   if (matrix.whole_blocks) form = a.keep_whole_blocks(form, matrix.operation);
   add_product(form, a, rows, operands);
@@ -93,13 +94,12 @@ template <class T, bool zero_based, bool transposed>
 void gauss(int lower, int nonunit, ZEB_BSR_SOLVE_OPERANDS(T)) {
   solve(triangular_form(transposed ? 0 : 1, (lower != 0) != transposed, nonunit),
         rows_of(zero_based, *lb, val, indx, pntrb, pntre, *flag), rows_in({0, *m}, *lb),
-        dense(c, *ldc, zero_based), {0, *count});
+        laid_out(zero_based, c, *ldc), {0, *count});
 }
 
 /// C := inv(D) C for the diagonal blocks D of a matrix of this order; `block` has room for one.
 template <class T>
-void solve_with_diagonal_blocks(bsr_rows<T> a, int order, dense<T> block, dense<T> c,
-                                share columns) {
+void solve_with_diagonal_blocks(bsr_rows<T> a, int order, view<T> block, view<T> c, share columns) {
   a.lowest = a.highest = 0;
   for_each_block(order, a.lb, [&](share block_row) {
     scale(T{0}, block, {0, a.lb}, {0, a.lb});
@@ -117,16 +117,16 @@ void invdiag(ZEB_BSR_SOLVE_OPERANDS(T)) {
   const share rows = rows_in({0, *m}, *lb);
   if (rows.empty()) return;
   const share columns = zero_based ? share{0, *count} : one_column;
-  const dense result(c, *ldc, zero_based);
+  const auto result = laid_out(zero_based, c, *ldc);
   if (elements(*lb, *lb) <= most_on_stack) {
     // An array of complex numbers would be cleared as a whole.
     real_t<T> numbers[most_on_stack * reals_in<T>];
-    const dense block(reinterpret_cast<T*>(numbers), *lb, true);
+    const auto block = laid_out(true, reinterpret_cast<T*>(numbers), *lb);
     return solve_with_diagonal_blocks(a, rows.count, block, result, columns);
   }
   const scratch<T> block(elements(*lb, *lb));
   if (block.granted_or_warn(routine_name<T>("BSRSM"))) {
-    solve_with_diagonal_blocks(a, rows.count, dense(block.data(), *lb, true), result, columns);
+    solve_with_diagonal_blocks(a, rows.count, laid_out(true, block.data(), *lb), result, columns);
   } else {
     scale(T{std::numeric_limits<real_t<T>>::quiet_NaN()}, result, rows, columns);
   }

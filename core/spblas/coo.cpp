@@ -73,14 +73,15 @@ template <class T>
   const matrix_form form(letters);
   const coo_entries<T> a{val, rowind, colind, index_base(letters.base == '1')};
   const bool row_major = letters.layout == 'c';
-  const product<T> operands{*alpha, dense(b, *ldb, row_major), dense(c, *ldc, row_major), columns};
+  const product<T> operands{*alpha, laid_out(row_major, b, *ldb), laid_out(row_major, c, *ldc),
+                            columns};
   scale(*beta, operands.c, {0, *m}, columns);
   add_product(form, a, {0, *nnz}, operands);
   add_unit_diagonal(form, {0, std::min(*m, *k)}, operands);
 }
 
 template <class T>
-[[gnu::noipa]] void coo_solve(kernel_letters letters, int m, ZEB_COO_ARRAYS(T), dense<T> c,
+[[gnu::noipa]] void coo_solve(kernel_letters letters, int m, ZEB_COO_ARRAYS(T), view<T> c,
                               share columns) {
   if (m <= 0 || columns.empty()) return;
   coo_rows<T> a{{}, {val, rowind, colind, index_base(letters.base == '1')}, std::max(*nnz, 0)};
@@ -95,15 +96,17 @@ void buffered_mm(int first, int last, int m, int k, T alpha, const T* val, const
                  const int* colind, int nnz, const T* b, int ldb, T*, const int*, T* result,
                  T* sums) {
   const share columns{0, last - first + 1};
-  const dense b_by_rows(result, columns.count, true), sums_by_rows(sums, columns.count, true);
+  const auto b_by_rows = laid_out(true, result, columns.count);
+  const auto sums_by_rows = laid_out(true, sums, columns.count);
   for_each_element(b_by_rows, {0, k}, columns,
                    [=](int i, int j) { b_by_rows(i, j) = *at(b, ldb, i, first - 1 + j); });
 
-  const product<T> operands{alpha, {result, columns.count, true}, sums_by_rows, columns};
+  const product<T> operands{alpha, laid_out<const T>(true, result, columns.count), sums_by_rows,
+                            columns};
   add_product(matrix_form(spelled("1ng__c")), coo_entries<T>{val, rowind, colind, 1}, {0, nnz},
               operands);
 
-  const dense by_columns(result, std::max(m, k), false);
+  const auto by_columns = laid_out(false, result, std::max(m, k));
   for_each_element(by_columns, {0, m}, columns,
                    [=](int i, int j) { by_columns(i, j) = sums_by_rows(i, j); });
 }
@@ -128,13 +131,13 @@ using namespace zeb::core::spblas;
   }
 #define ZEB_EXPORT_SV_SEQ(name, letters, T)                                                   \
   void name(const int* m, const int*, const T*, ZEB_COO_ARRAYS(T), const T*, T* y) noexcept { \
-    coo_solve(letters, *m, val, rowind, colind, nnz, dense(y), one_column);                   \
+    coo_solve(letters, *m, val, rowind, colind, nnz, as_column(y), one_column);               \
   }
-#define ZEB_EXPORT_SM_PAR(name, letters, T)                                                 \
-  void name(ZEB_RANGE, const int* m, const int*, const T*, ZEB_COO_ARRAYS(T), T* c,         \
-            const int* ldc) noexcept {                                                      \
-    coo_solve(letters, *m, val, rowind, colind, nnz, dense(c, *ldc, letters.layout == 'c'), \
-              range_of(*first, *last));                                                     \
+#define ZEB_EXPORT_SM_PAR(name, letters, T)                                                    \
+  void name(ZEB_RANGE, const int* m, const int*, const T*, ZEB_COO_ARRAYS(T), T* c,            \
+            const int* ldc) noexcept {                                                         \
+    coo_solve(letters, *m, val, rowind, colind, nnz, laid_out(letters.layout == 'c', c, *ldc), \
+              range_of(*first, *last));                                                        \
   }
 #define ZEB_EXPORT_BUFFERED_MM(p, T, R) \
   ZEB_DEFINE(zeb_spblas_##p##coo1ng__c__mmout_par, 15, buffered_mm<T>)

@@ -28,7 +28,7 @@ void multiply(matrix_form form, variant kind, int m, int k, const csr_rows<T>& a
   };
   const result_columns<T> result{operands.c, form.where == placement::transposed ? k : m,
                                  operands.columns};
-  const auto by_columns = [&](share columns, dense<T> c) {
+  const auto by_columns = [&](share columns, view<T> c) {
     const product<T> part{operands.alpha, operands.b.from(0, columns.first), c, {0, columns.count}};
     if (rows.first == 0) scale(beta, c, {0, result.rows}, part.columns);
     add_product(form, a, rows, part);
@@ -60,13 +60,14 @@ template <class T>
   const bool row_major = letters.layout == 'c';
   const share rows = ranges_over_rows(letters) ? range : share{0, *m};
   const share columns = ranges_over_rows(letters) ? share{0, *n} : range;
-  const product<T> operands{*alpha, dense(b, *ldb, row_major), dense(c, *ldc, row_major), columns};
+  const product<T> operands{*alpha, laid_out(row_major, b, *ldb), laid_out(row_major, c, *ldc),
+                            columns};
   multiply(matrix_form(letters), kind, *m, *k, a, rows, operands, *beta);
 }
 
 /// Only the solve with a diagonal matrix applies alpha.
 template <class T>
-void scale_and_solve(matrix_form form, const csr_rows<T>& a, int m, T alpha, dense<T> c,
+void scale_and_solve(matrix_form form, const csr_rows<T>& a, int m, T alpha, view<T> c,
                      share columns) {
   if (form.type == 'd') scale(alpha, c, {0, m}, columns);
   solve(form, a, {0, m}, c, columns);
@@ -75,15 +76,15 @@ void scale_and_solve(matrix_form form, const csr_rows<T>& a, int m, T alpha, den
 template <class T>
 [[gnu::noipa]] void csr_sv(kernel_letters letters, ZEB_CSR_SV_OPERANDS(T)) {
   const csr_rows a(val, indx, pntrb, pntre, index_base(letters.base == '1'));
-  scale_and_solve(matrix_form(letters), a, *m, *alpha, dense(y), one_column);
+  scale_and_solve(matrix_form(letters), a, *m, *alpha, as_column(y), one_column);
 }
 
 template <class T>
 [[gnu::noipa]] void csr_sm(kernel_letters letters, share columns, ZEB_CSR_SM_OPERANDS(T)) {
   const csr_rows a(val, indx, pntrb, pntre, index_base(letters.base == '1', *flag != 0));
   const matrix_form form(letters);
-  const result_columns<T> result{dense(c, *ldc, letters.layout == 'c'), *m, below(columns, *n)};
-  share_out_columns(form, a, *m, result, true, [&](share part, dense<T> unknowns) {
+  const result_columns<T> result{laid_out(letters.layout == 'c', c, *ldc), *m, below(columns, *n)};
+  share_out_columns(form, a, *m, result, true, [&](share part, view<T> unknowns) {
     scale_and_solve(form, a, *m, *alpha, unknowns, {0, part.count});
   });
 }

@@ -227,7 +227,7 @@ void multiply_transposed_tall(int conjugated, int m, int n, int k, int request, 
 /// C += op(A) B for what these rows of A give to it.
 template <class T>
 void add_dense_product(bool transposed, bool conjugated, share rows, csr_rows<T> a, csr_rows<T> b,
-                       dense<T> c) {
+                       view<T> c) {
   for (int i = rows.first; i < rows.end(); ++i) {
     a.walk(i, [&](int column, T stored) {
       const T factor = conjugated ? conjugate(stored) : stored;
@@ -240,7 +240,7 @@ void add_dense_product(bool transposed, bool conjugated, share rows, csr_rows<T>
 template <class T>
 void multiply_into_dense(int conjugated, int first, int last, int k, ZEB_CSR_A(T), ZEB_CSR_B(T),
                          T* c, int ldc) {
-  const dense result(c, ldc, false);
+  const auto result = laid_out(false, c, ldc);
   scale(T{0}, result, range_of(first, last), {0, k});
   add_dense_product(false, conjugated != 0, range_of(first, last), rows_of(a, ja, ia),
                     rows_of(b, jb, ib), result);
@@ -249,7 +249,7 @@ void multiply_into_dense(int conjugated, int first, int last, int k, ZEB_CSR_A(T
 template <class T>
 void multiply_transposed_into_dense(int conjugated, int m, int n, int k, ZEB_CSR_A(T), ZEB_CSR_B(T),
                                     T* c, int ldc) {
-  const dense result(c, ldc, false);
+  const auto result = laid_out(false, c, ldc);
   scale(T{0}, result, {0, n}, {0, k});
   add_dense_product(true, conjugated != 0, {0, m}, rows_of(a, ja, ia), rows_of(b, jb, ib), result);
 }

@@ -5,35 +5,18 @@
 #include <cstddef>
 #include <type_traits>
 
+#include "core/view.hpp"
 #include "zeb_core/split.hpp"
 
 namespace zeb::core::spblas {
 
-/// A matrix in either layout, or a vector as its one column.
-template <class T>
-struct dense {
-  explicit dense(T* vector) : dense(vector, 1, true) {}
-  dense(T* elements, int ld, bool row_major)
-      : data(elements), row_step(row_major ? ld : 1), column_step(row_major ? 1 : ld) {}
-
-  T& operator()(int i, int j) const { return data[i * row_step + j * column_step]; }
-
-  /// The matrix that begins at element (i, j) of this one.
-  dense from(int i, int j) const {
-    dense rest = *this;
-    rest.data += i * row_step + j * column_step;
-    return rest;
-  }
-
-  T* data;
-  std::ptrdiff_t row_step, column_step;
-};
+using core::as_column, core::laid_out, core::view;
 
 inline constexpr share one_column{0, 1};
 
 /// Calls visit(i, j) for every element of a block of C, in the order of its memory.
 template <class T, class Visit>
-void for_each_element(dense<T> c, share rows, share columns, Visit visit) {
+void for_each_element(view<T> c, share rows, share columns, Visit visit) {
   if (c.row_step == 1) {
     for (int j = columns.first; j < columns.end(); ++j) {
       for (int i = rows.first; i < rows.end(); ++i) visit(i, j);
@@ -47,7 +30,7 @@ void for_each_element(dense<T> c, share rows, share columns, Visit visit) {
 
 /// C := beta C on a block, which is not read if beta is 0.
 template <class T>
-void scale(T beta, dense<T> c, share rows, share columns) {
+void scale(T beta, view<T> c, share rows, share columns) {
   if (beta == T{0}) {
     for_each_element(c, rows, columns, [=](int i, int j) { c(i, j) = T{0}; });
   } else if (beta != T{1}) {
@@ -56,7 +39,7 @@ void scale(T beta, dense<T> c, share rows, share columns) {
 }
 
 template <class T>
-void copy_block(dense<T> source, dense<T> target, share rows, share columns) {
+void copy_block(view<T> source, view<T> target, share rows, share columns) {
   for_each_element(target, rows, columns, [=](int i, int j) { target(i, j) = source(i, j); });
 }
 
@@ -91,7 +74,7 @@ class panel {
  public:
   using row = lanes<std::remove_const_t<T>, width>;
 
-  panel(dense<T> matrix, int first_column) : matrix_(matrix.from(0, first_column)) {}
+  panel(view<T> matrix, int first_column) : matrix_(matrix.from(0, first_column)) {}
 
   row operator[](int i) const {
     row values;
@@ -110,12 +93,12 @@ class panel {
     return adjacent ? matrix_.data[i * matrix_.row_step + w] : matrix_(i, w);
   }
 
-  dense<T> matrix_;
+  view<T> matrix_;
 };
 
 /// Calls body(panels...) for the same panels of all operands, until `columns` are covered.
 template <class Body, class... T>
-void in_panels(share columns, Body body, dense<T>... operands) {
+void in_panels(share columns, Body body, view<T>... operands) {
   int j = columns.first;
   if (((operands.column_step == 1) && ...)) {
     for (; columns.end() - j >= 8; j += 8) body(panel<T, 8, true>(operands, j)...);

@@ -99,7 +99,7 @@ share diagonals_in(ZEB_DIA_LAYOUT) {
 
 template <class T>
 [[gnu::noipa]] void dia_solve(kernel_letters letters, int m, const T* val, int lval,
-                              const int* idiag, share diagonals, dense<T> c, share columns) {
+                              const int* idiag, share diagonals, view<T> c, share columns) {
   solve(matrix_form(letters), dia_rows<T>{{}, m, val, lval, idiag, diagonals}, {0, m}, c, columns);
 }
 
@@ -126,27 +126,28 @@ ZEB_EXPORT_FIND_DIAG(uu)
 #define ZEB_EXPORT_MM_PAR(name, letters, T)                                                       \
   void name(ZEB_RANGE, const int* m, const int* k, const T* alpha, ZEB_DIA_ARRAYS(T), const T* b, \
             const int* ldb, const T*, T* c, const int* ldc) noexcept {                            \
-    dia_product(letters, {0, *m}, *m, *k, val, lval, idiag, ndiag,                                \
-                {*alpha, dense(b, *ldb, false), dense(c, *ldc, false), range_of(*first, *last)}); \
+    dia_product(                                                                                  \
+        letters, {0, *m}, *m, *k, val, lval, idiag, ndiag,                                        \
+        {*alpha, laid_out(false, b, *ldb), laid_out(false, c, *ldc), range_of(*first, *last)});   \
   }
-#define ZEB_EXPORT_SV_SEQ(name, letters, T)                                                  \
-  void name(ZEB_DIA_SV_OPERANDS(T)) noexcept {                                               \
-    dia_solve(letters, *m, val, *lval, idiag,                                                \
-              diagonals_in(off_first, off_end, main_first, main_end), dense(y), one_column); \
+#define ZEB_EXPORT_SV_SEQ(name, letters, T)                                                      \
+  void name(ZEB_DIA_SV_OPERANDS(T)) noexcept {                                                   \
+    dia_solve(letters, *m, val, *lval, idiag,                                                    \
+              diagonals_in(off_first, off_end, main_first, main_end), as_column(y), one_column); \
   }
 #define ZEB_EXPORT_SM_PAR(name, letters, T)                                          \
   void name(ZEB_RANGE, ZEB_DIA_SM_OPERANDS(T)) noexcept {                            \
     dia_solve(letters, *m, val, *lval, idiag,                                        \
               below(diagonals_in(off_first, off_end, main_first, main_end), *ndiag), \
-              dense(c, *ldc, false), range_of(*first, *last));                       \
+              laid_out(false, c, *ldc), range_of(*first, *last));                    \
   }
-#define ZEB_EXPORT_DIAGONAL_SV(name, letters, T)                                  \
-  void name(ZEB_DIA_DIAGONAL_SV_OPERANDS(T)) noexcept {                           \
-    dia_solve(letters, *m, val, *lval, idiag, {0, *ndiag}, dense(y), one_column); \
+#define ZEB_EXPORT_DIAGONAL_SV(name, letters, T)                                      \
+  void name(ZEB_DIA_DIAGONAL_SV_OPERANDS(T)) noexcept {                               \
+    dia_solve(letters, *m, val, *lval, idiag, {0, *ndiag}, as_column(y), one_column); \
   }
-#define ZEB_EXPORT_DIAGONAL_SM(name, letters, T)                                            \
-  void name(ZEB_DIA_DIAGONAL_SM_OPERANDS(T)) noexcept {                                     \
-    dia_solve(letters, *m, val, *lval, idiag, {0, *ndiag}, dense(c, *ldc, false), {0, *n}); \
+#define ZEB_EXPORT_DIAGONAL_SM(name, letters, T)                                               \
+  void name(ZEB_DIA_DIAGONAL_SM_OPERANDS(T)) noexcept {                                        \
+    dia_solve(letters, *m, val, *lval, idiag, {0, *ndiag}, laid_out(false, c, *ldc), {0, *n}); \
   }
 
 ZEB_EACH_KERNEL(ZEB_DIA_MV_PAR_KERNELS, ZEB_EXPORT_MV_PAR)

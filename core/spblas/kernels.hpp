@@ -13,14 +13,14 @@ namespace zeb::core::spblas {
 template <class T>
 struct product {
   T alpha;
-  dense<const T> b;
-  dense<T> c;
+  view<const T> b;
+  view<T> c;
   share columns;
 };
 
 template <class T>
 product<T> vector_product(T alpha, const T* x, T* y) {
-  return {alpha, dense(x), dense(y), one_column};
+  return {alpha, as_column(x), as_column(y), one_column};
 }
 
 namespace detail {
@@ -176,7 +176,7 @@ void add_unit_diagonal(matrix_form form, share rows, product<T> operands) {
 
 /// C := inv(M) C for a triangular or diagonal M. A zero pivot is divided by.
 template <class Access, class T>
-void solve(matrix_form form, const Access& a, share rows, dense<T> c, share columns) {
+void solve(matrix_form form, const Access& a, share rows, view<T> c, share columns) {
   const auto substitute = [&](auto unknowns) {
     if (form.where == placement::transposed) {
       detail::substitute_by_columns<T>(form, a, rows, unknowns);

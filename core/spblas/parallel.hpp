@@ -80,9 +80,9 @@ struct result_columns {
   }
 
   /// Some of the columns, as a matrix that begins with them.
-  dense<T> from(share part) const { return c.from(0, part.first); }
+  view<T> from(share part) const { return c.from(0, part.first); }
 
-  dense<T> c;
+  view<T> c;
   int rows;
   share columns;
 };
@@ -95,7 +95,7 @@ void share_out_copies(int parts, const result_columns<T>& result, bool is_read, 
   const auto part_of = [&](int index) {
     const share own = balanced_share(index, parts, result.columns.count);
     return std::pair{share{result.columns.first + own.first, own.count},
-                     dense(at(copies, result.rows, 0, own.first), own.count, true)};
+                     laid_out(true, at(copies, result.rows, 0, own.first), own.count)};
   };
   run_sections(parts, [&](int section, int sections) {
     for (int index = section; index < parts; index += sections) {

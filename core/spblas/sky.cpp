@@ -18,7 +18,7 @@ template <class T>
 void multiply(matrix_form form, share profiles, int n, T alpha, const T* val, const int* pntr,
               const T* b, int ldb, T* c, int ldc) {
   add_product(form, sky_rows<T>{{}, val, pntr}, profiles,
-              product<T>{alpha, dense(b, ldb, false), dense(c, ldc, false), {0, n}});
+              product<T>{alpha, laid_out(false, b, ldb), laid_out(false, c, ldc), {0, n}});
 }
 
 template <class T>
@@ -45,7 +45,7 @@ template <class T>
 void triangular_solve(int notrans, int first, int lower, int nonunit, int dim, const T* val,
                       const int* pntr, T* y) {
   const matrix_form form(operation_on_profiles(notrans, lower), 't', 'l', nonunit != 0 ? 'n' : 'u');
-  solve(form, sky_rows<T>{{}, val, pntr}, range_of(first, dim), dense(y), one_column);
+  solve(form, sky_rows<T>{{}, val, pntr}, range_of(first, dim), as_column(y), one_column);
 }
 
 }  // namespace

@@ -1,11 +1,11 @@
 /// Phase 11: from the caller's pattern to the structure of the factor.
 
+#include "core/direct_solver/matching/matching.hpp"
+#include "core/direct_solver/structure/structure.hpp"
 #include "entry/direct_solver/memory.hpp"
+#include "entry/direct_solver/ordering.hpp"
 #include "entry/direct_solver/routes.hpp"
 #include "entry/direct_solver/variable_blocks.hpp"
-#include "core/direct_solver/matching/matching.hpp"
-#include "entry/direct_solver/ordering.hpp"
-#include "core/direct_solver/structure/structure.hpp"
 #include "zeb/direct_solver/graph.h"
 #include "zeb_core/define.hpp"
 #include "zeb_core/direct_solver/tree.hpp"

@@ -2,9 +2,9 @@
 
 #include <climits>
 
-#include "entry/direct_solver/factor_routes.hpp"
 #include "core/direct_solver/factorization/memory.hpp"
 #include "core/direct_solver/factorization/panel_ranges.hpp"
+#include "entry/direct_solver/factor_routes.hpp"
 #include "zeb/direct_solver/factorization.h"
 
 namespace zeb::direct_solver {

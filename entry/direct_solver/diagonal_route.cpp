@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "entry/direct_solver/solve_routes.hpp"
 #include "core/direct_solver/factorization/diagonal_block.hpp"
+#include "entry/direct_solver/solve_routes.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/direct_solver/solve_drivers.hpp"
 #include "zeb_core/direct_solver/solve_kind.hpp"

@@ -4,10 +4,10 @@
 #include <cmath>
 #include <limits>
 
-#include "entry/direct_solver/factor_routes.hpp"
-#include "entry/direct_solver/solve_routes.hpp"
 #include "core/direct_solver/factorization/engine.hpp"
 #include "core/parallel.hpp"
+#include "entry/direct_solver/factor_routes.hpp"
+#include "entry/direct_solver/solve_routes.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/magnitude.hpp"
 #include "zeb_core/split.hpp"

@@ -5,11 +5,11 @@
 #include <mutex>
 #include <numeric>
 
+#include "core/direct_solver/factorization/diagonal_block.hpp"
+#include "core/parallel.hpp"
 #include "entry/direct_solver/factor_routes.hpp"
 #include "entry/direct_solver/improvement.hpp"
 #include "entry/direct_solver/solve_routes.hpp"
-#include "core/direct_solver/factorization/diagonal_block.hpp"
-#include "core/parallel.hpp"
 #include "zeb/direct_solver/threads.h"
 #include "zeb_core/define.hpp"
 #include "zeb_core/direct_solver/fused_rows.hpp"

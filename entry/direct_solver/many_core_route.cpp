@@ -2,10 +2,10 @@
 
 #include <numeric>
 
-#include "entry/direct_solver/factor_routes.hpp"
 #include "core/direct_solver/factorization/diagonal_block.hpp"
 #include "core/direct_solver/factorization/engine.hpp"
 #include "core/direct_solver/factorization/memory.hpp"
+#include "entry/direct_solver/factor_routes.hpp"
 #include "zeb/direct_solver/factorization.h"
 
 namespace zeb::direct_solver {

@@ -3,12 +3,12 @@
 
 #include <algorithm>
 
-#include "entry/direct_solver/factor_routes.hpp"
-#include "entry/direct_solver/solve_routes.hpp"
 #include "core/direct_solver/factorization/diagonal_block.hpp"
 #include "core/direct_solver/factorization/engine.hpp"
 #include "core/direct_solver/factorization/memory.hpp"
 #include "core/direct_solver/store/panel_store.hpp"
+#include "entry/direct_solver/factor_routes.hpp"
+#include "entry/direct_solver/solve_routes.hpp"
 #include "zeb/direct_solver/panel_factorization.h"
 #include "zeb/direct_solver/threads.h"
 #include "zeb_core/magnitude.hpp"

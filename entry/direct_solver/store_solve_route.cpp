@@ -1,7 +1,7 @@
 /// The route of the solves with a factor in the panel store.
 
-#include "entry/direct_solver/solve_routes.hpp"
 #include "core/direct_solver/store/panel_store.hpp"
+#include "entry/direct_solver/solve_routes.hpp"
 #include "zeb_core/direct_solver/solve_drivers.hpp"
 #include "zeb_core/direct_solver/substitution.hpp"
 #include "zeb_core/scratch.hpp"

@@ -1,8 +1,8 @@
 /// The factorization by the task queue: the main road.
 
-#include "entry/direct_solver/factor_routes.hpp"
 #include "core/direct_solver/factorization/engine.hpp"
 #include "core/direct_solver/factorization/memory.hpp"
+#include "entry/direct_solver/factor_routes.hpp"
 #include "zeb/direct_solver/factorization.h"
 
 namespace zeb::direct_solver {

@@ -23,7 +23,7 @@ struct lazily_bound<function> {
 ///
 ///   member_for<T, ZEB_ALL(zeb_blas_, gemm_map_thread_to_kernel)>(...)
 template <class T, auto... members>
-inline constexpr auto member_for = std::get<precision_index<T> % sizeof...(members)>(
-    std::tuple{&lazily_bound<members>::call...});
+inline constexpr auto member_for = std::get<precision_index<T> % sizeof...(members)>(std::tuple{
+    &lazily_bound<members>::call...});
 
 }  // namespace zeb

@@ -5,9 +5,9 @@
 
 #include "blas/rank_update_models.hpp"
 #include "blas/spin_barrier.hpp"
+#include "blas/triangle_split.hpp"
 #include "tests/support/test.hpp"
 #include "zeb_core/serv.hpp"
-#include "zeb_core/triangle_split.hpp"
 
 namespace {
 
@@ -22,6 +22,8 @@ void zeb_serv_thread_yield() noexcept {
 
 namespace zeb::test {
 namespace {
+
+using blas::triangle, blas::triangle_column_range;
 
 /// The first column of every share, and the end of the last.
 std::vector<int> borders_of(int shares, int n, triangle side) {

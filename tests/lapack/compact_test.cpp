@@ -30,8 +30,8 @@ class compact_batch : public compact_matrices<T> {
   int getrinp(int lwork = 1) {
     int info = 77;
     member_for<T, ZEB_ALL(zeb_lapack_, getrinp_compact)>(storage_.layout, n_, this->data(),
-                                                               this->ld(), &work, lwork, &info,
-                                                               storage_.format, matrix_count);
+                                                         this->ld(), &work, lwork, &info,
+                                                         storage_.format, matrix_count);
     return info;
   }
 

@@ -3,6 +3,7 @@
 
 #include "tests/lapack/householder.hpp"
 #include "tests/support/compact.hpp"
+#include "zeb_core/member_for.hpp"
 
 namespace zeb::test {
 namespace {

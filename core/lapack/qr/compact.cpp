@@ -23,7 +23,7 @@ Real at_least(Real size, const auto& x) {
 /// ?larfg on column j; returns tau. The column is scaled to a size near 1 first, so that its
 /// squares neither overflow nor vanish.
 template <class T, int width>
-lanes<T, width> make_reflector(int m, int j, const compact_matrix<lanes<T, width>>& a) {
+lanes<T, width> make_reflector(int m, int j, const view<lanes<T, width>>& a) {
   using element = lanes<T, width>;
   using real = lanes<real_t<T>, width>;
   const real zero(0), one(1), least(std::numeric_limits<real_t<T>>::min());
@@ -46,8 +46,7 @@ lanes<T, width> make_reflector(int m, int j, const compact_matrix<lanes<T, width
 
 /// Applies the adjoint of reflector j to the columns on its right.
 template <class Element>
-void reflect_later_columns(int m, int n, int j, const Element& tau,
-                           const compact_matrix<Element>& a) {
+void reflect_later_columns(int m, int n, int j, const Element& tau, const view<Element>& a) {
   for (int c = j + 1; c < n; ++c) {
     Element product = a(j, c);
     for (int i = j + 1; i < m; ++i) product += conjugate(a(i, j)) * a(i, c);

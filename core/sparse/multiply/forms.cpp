@@ -94,7 +94,7 @@ void multiply_directly(const walked_matrix<T, Access>& a, share rows, T alpha, c
       spblas::add_unit_diagonal(a.form, own, operands);
     } else {
       // Diagonal blocks that are transposed.
-      spblas::scale(beta, spblas::dense(y), own, spblas::one_column);
+      spblas::scale(beta, core::as_column(y), own, spblas::one_column);
       a.add(piece, alpha, x, y);
     }
   };

@@ -68,7 +68,7 @@ void add_private_vectors(std::span<const private_vector<T>> vectors, share scale
     end = std::max(end, own.reach.end());
   }
   share_out_range({lowest, end - lowest}, [&](share range) {
-    spblas::scale(beta, spblas::dense(out), overlap(range, scaled), spblas::one_column);
+    spblas::scale(beta, as_column(out), overlap(range, scaled), spblas::one_column);
     for (const auto& own : vectors) {
       if (!own.elements) continue;
       const T* const terms = own.whole();

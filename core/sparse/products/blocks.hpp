@@ -10,7 +10,8 @@
 
 namespace zeb::sparse::products {
 
-using core::spblas::dense;
+using core::laid_out;
+using core::view;
 
 /// A block size that the compiler knows, so that it unrolls the loops. Any other size is an int.
 template <int size>
@@ -44,7 +45,7 @@ auto held_entry(Size size, const T* entry) {
 
 /// Calls store(i, j, element) for the elements of A B.
 template <class Size, class T, class Store>
-void multiply_blocks(Size size, dense<const T> a, dense<const T> b, Store store) {
+void multiply_blocks(Size size, view<const T> a, view<const T> b, Store store) {
   for (int i = 0; i < size; ++i) {
     for (int j = 0; j < size; ++j) {
       T sum = a(i, 0) * b(0, j);
@@ -64,9 +65,8 @@ struct block_layouts {
   template <class Size, class T>
   static void add_product(Size size, const T* __restrict a, const T* __restrict b,
                           T* __restrict c) {
-    const dense<T> sum(c, size, c_row_major);
-    multiply_blocks(size, dense<const T>(a, size, a_row_major),
-                    dense<const T>(b, size, b_row_major),
+    const view<T> sum = laid_out(c_row_major, c, size);
+    multiply_blocks(size, laid_out(a_row_major, a, size), laid_out(b_row_major, b, size),
                     [=](int i, int j, T element) { sum(i, j) += element; });
   }
 };

@@ -24,7 +24,7 @@ struct row_product {
 };
 
 template <class T, class Alpha>
-int add_row(const row_product<T>& product, Alpha alpha, dense<T> c) {
+int add_row(const row_product<T>& product, Alpha alpha, core::view<T> c) {
   const sparse_rows<T> b = product.b;
   for (int p = 0; p < product.entries; ++p) {
     const T factor = alpha * product.a_values[p];
@@ -35,16 +35,18 @@ int add_row(const row_product<T>& product, Alpha alpha, dense<T> c) {
 }
 
 template <class T>
-int add_block_row(const row_product<T>& product, T alpha, dense<T> c, block_format blocks) {
+int add_block_row(const row_product<T>& product, T alpha, core::view<T> c, block_format blocks) {
   const sparse_rows<T> b = product.b;
   with_block_size(blocks.size, [&](auto size) {
     const std::ptrdiff_t block = block_elements(size);
     for (int p = 0; p < product.entries; ++p) {
-      const dense<const T> left(product.a_values + p * block, size, blocks.a_layout == 0);
+      const core::view<const T> left =
+          core::laid_out(blocks.a_layout == 0, product.a_values + p * block, size);
       const share row = entries_of(b, product.a_col_indx[p]);
       for (int q = row.first; q < row.end(); ++q) {
-        const dense<const T> right(b.values + q * block, size, blocks.b_layout == 0);
-        const dense<T> sum = c.from(0, b.column(q) * size);
+        const core::view<const T> right =
+            core::laid_out(blocks.b_layout == 0, b.values + q * block, size);
+        const core::view<T> sum = c.from(0, b.column(q) * size);
         multiply_blocks(size, left, right, [=](int i, int j, T x) { sum(i, j) += alpha * x; });
       }
     }
@@ -54,8 +56,8 @@ int add_block_row(const row_product<T>& product, T alpha, dense<T> c, block_form
 
 /// Some columns of the first rows of a row-major C, multiplied by beta.
 template <class T>
-dense<T> scaled(T beta, T* c, int ldc, int rows, share columns) {
-  const dense<T> matrix(c, ldc, true);
+core::view<T> scaled(T beta, T* c, int ldc, int rows, share columns) {
+  const core::view<T> matrix = core::laid_out(true, c, ldc);
   core::spblas::scale(beta, matrix, {0, rows}, columns);
   return matrix;
 }
@@ -99,7 +101,7 @@ ZEB_CLONED void syprd_lines(const syprd_args<T>& args, share lines, T* work) {
   for (int lane = 0; lane < lines.count; ++lane) {
     combine_lines<width>(args, lines.first + lane, work + lane);
   }
-  const core::spblas::panel<T, width, true> w(dense<T>(work, width, true), 0);
+  const core::spblas::panel<T, width, true> w(core::laid_out(true, work, width), 0);
   for (int j = 0; j < args.m; ++j) {
     core::spblas::lanes<T, width> sum{};
     const share row = entries_of(args.a, j);
@@ -156,15 +158,16 @@ using namespace zeb::sparse::products;
   ZEB_DEFINE_LONG(ZEB_SPARSE_SPMMD_C_ALPHA(zeb_sparse_##p##_csr_ng_n_spmmd_alf_c_ker_i4, T, R),    \
                   add_row(ZEB_ROW_PRODUCT(T), alpha, scaled(beta, c, n, 1, {b_base, n})))          \
   ZEB_DEFINE_LONG(ZEB_SPARSE_SPMMD_F(zeb_sparse_##p##_csr_ng_n_spmmd_f_ker_i4, T, R),              \
-                  add_row<T>(ZEB_ROW_PRODUCT(T), one{}, {c, ldc, false}))                          \
+                  add_row<T>(ZEB_ROW_PRODUCT(T), one{}, zeb::core::laid_out(false, c, ldc)))       \
   ZEB_DEFINE_LONG(ZEB_SPARSE_SPMMD_F_ALPHA(zeb_sparse_##p##_csr_ng_n_spmmd_alf_f_ker_i4, T, R),    \
-                  add_row<T>(ZEB_ROW_PRODUCT(T), alpha, {c, ldc, false}))                          \
+                  add_row<T>(ZEB_ROW_PRODUCT(T), alpha, zeb::core::laid_out(false, c, ldc)))       \
   ZEB_DEFINE_LONG(                                                                                 \
       ZEB_SPARSE_SPMMD_C_BLOCKS(zeb_sparse_##p##_bsr_ng_n_spmmd_c_ker_i4, T, R),                   \
       add_block_row(ZEB_ROW_PRODUCT(T), alpha,                                                     \
                     scaled(beta, c, ldc, block_size, {b_base * block_size, n}), ZEB_BLOCK_FORMAT)) \
   ZEB_DEFINE_LONG(ZEB_SPARSE_SPMMD_F_BLOCKS(zeb_sparse_##p##_bsr_ng_n_spmmd_f_ker_i4, T, R),       \
-                  add_block_row(ZEB_ROW_PRODUCT(T), alpha, {c, ldc, false}, ZEB_BLOCK_FORMAT))     \
+                  add_block_row(ZEB_ROW_PRODUCT(T), alpha, zeb::core::laid_out(false, c, ldc),     \
+                                ZEB_BLOCK_FORMAT))                                                 \
   ZEB_DEFINE_LONG(ZEB_SPARSE_SYPRD_KERNEL(zeb_sparse_##p##_csr__g_n_syprd_c_ker_i4, T, R),         \
                   syprd({first, end - first}, ZEB_SYPRD_ARGS(T, true), work))                      \
   ZEB_DEFINE_LONG(ZEB_SPARSE_SYPRD_KERNEL(zeb_sparse_##p##_csr__g_n_syprd_f_ker_i4, T, R),         \

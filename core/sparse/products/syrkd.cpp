@@ -10,7 +10,7 @@ namespace {
 
 /// Multiplies the part of some rows that lies on and above the diagonal by beta.
 template <class T>
-void scale_upper(T beta, dense<T> c, share rows, int order) {
+void scale_upper(T beta, core::view<T> c, share rows, int order) {
   if (c.column_step == 1) {
     for (int i = rows.first; i < rows.end(); ++i) {
       core::spblas::scale(beta, c, {i, 1}, {i, order - i});
@@ -24,7 +24,7 @@ void scale_upper(T beta, dense<T> c, share rows, int order) {
 
 template <class T, class Alpha>
 void syrkd_n(share rows, int order, sparse_rows<T> a, sparse_rows<T> at, int* cursors, Alpha alpha,
-             T beta, dense<T> c) {
+             T beta, core::view<T> c) {
   // Few enough rows to be still in the cache when their terms arrive.
   constexpr int rows_at_once = 8;
   const upper_terms terms{a, at, cursors};
@@ -42,7 +42,7 @@ void syrkd_n(share rows, int order, sparse_rows<T> a, sparse_rows<T> at, int* cu
 
 /// Each row of A adds the products of all pairs of its entries.
 template <class T, class Alpha>
-void syrkd_t(share rows, int order, sparse_rows<T> a, Alpha alpha, T beta, dense<T> c) {
+void syrkd_t(share rows, int order, sparse_rows<T> a, Alpha alpha, T beta, core::view<T> c) {
   scale_upper(beta, c, {0, order}, order);
   for (int i = rows.first; i < rows.end(); ++i) {
     const share row = entries_of(a, i);
@@ -65,10 +65,11 @@ using namespace zeb::sparse::products;
   ZEB_DEFINE_LONG(                                                                             \
       ZEB_SPARSE_SYRKD_N##ALPHA(zeb_sparse_##p##_csr__g_n_syrkd_##variant##_ker_i4, T, R),     \
       syrkd_n<T>({first, end - first}, order, ZEB_ROWS_OF(a), ZEB_ROWS_OF(at), cursors, alpha, \
-                 beta, {c, ldc, row_major}))                                                   \
+                 beta, zeb::core::laid_out(row_major, c, ldc)))                                \
   ZEB_DEFINE_LONG(                                                                             \
       ZEB_SPARSE_SYRKD_T##ALPHA(zeb_sparse_##p##_csr__g_t_syrkd_##variant##_ker_i4, T, R),     \
-      syrkd_t<T>({first, end - first}, order, ZEB_ROWS_OF(a), alpha, beta, {c, ldc, row_major}))
+      syrkd_t<T>({first, end - first}, order, ZEB_ROWS_OF(a), alpha, beta,                     \
+                 zeb::core::laid_out(row_major, c, ldc)))
 
 #define ZEB_EXPORT_SYRKD(p, T, R)                               \
   ZEB_EXPORT_SYRKD_VARIANT(p, T, R, c, , one{}, true)           \

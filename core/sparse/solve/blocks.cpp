@@ -8,7 +8,7 @@
 namespace zeb::sparse {
 namespace {
 
-using core::spblas::dense;
+using namespace core::spblas;
 
 template <class T, bool conjugates>
 void csr_td_sv_ker(int unit, int row, T alpha, const T* values, const int*, const int*,
@@ -19,7 +19,7 @@ void csr_td_sv_ker(int unit, int row, T alpha, const T* values, const int*, cons
 
 /// Y := alpha X in these rows.
 template <class T>
-void copy_scaled(T alpha, dense<const T> x, dense<T> y, share rows, share columns) {
+void copy_scaled(T alpha, view<const T> x, view<T> y, share rows, share columns) {
   for_each_element(y, rows, columns, [=](int i, int j) { y(i, j) = alpha * x(i, j); });
 }
 
@@ -28,13 +28,13 @@ void bsr_ntd_sm_ker(int block_row, int, int order, int layout, int count, T alph
                     const sparse_exec_record* exec, int ldx, int ldy) {
   const bool row_major = layout == dense_layout::row_major;
   const share rows{block_row * order, order}, columns{0, count};
-  copy_scaled(alpha, dense(x, ldx, row_major), dense(y, ldy, row_major), rows, columns);
+  copy_scaled(alpha, laid_out(row_major, x, ldx), laid_out(row_major, y, ldy), rows, columns);
 
-  const dense<T> unknowns = dense(y, ldy, row_major).from(rows.first, 0);
+  const view<T> unknowns = laid_out(row_major, y, ldy).from(rows.first, 0);
   // Blocks of one element are not factored.
   if (order == 1) return scale(exec->diag_inverse.as<T>()[block_row], unknowns, {0, 1}, columns);
 
-  const dense<T> lu(at(exec->block_lu.as<T>(), order, 0, rows.first), order, false);
+  const view<T> lu = laid_out(false, at(exec->block_lu.as<T>(), order, 0, rows.first), order);
   const int* const pivots = exec->block_pivots + rows.first;
   for (int i = 0; i < order; ++i) swap_rows(unknowns, i, pivots[i] - 1, columns);
   for (int i = 1; i < order; ++i) {
@@ -69,7 +69,7 @@ struct block_substitution {
   }
 
   /// False if the diagonal block is missing or singular.
-  bool divide(int row, dense<T> block) const {
+  bool divide(int row, view<T> block) const {
     const share all{0, order};
     scale(T{0}, block, all, all);
     for (int e = pattern.begin(row); e < pattern.end(row); ++e) {
@@ -90,7 +90,7 @@ struct block_substitution {
     for (int step = 0; step < block_rows; ++step) {
       const int row = forward ? step : block_rows - 1 - step;
       if (part != 'D' && by_rows) eliminate(row);
-      if (room != nullptr && !divide(row, dense(room, order, true))) return false;
+      if (room != nullptr && !divide(row, laid_out(true, room, order))) return false;
       if (part != 'D' && !by_rows) eliminate(row);
     }
     return true;
@@ -102,7 +102,7 @@ struct block_substitution {
   sparse_block_layout block_layout;
   char part;
   int operation;
-  dense<T> y;
+  view<T> y;
   share columns;
 };
 
@@ -121,9 +121,9 @@ int bsr_block_solve(ZEB_BSR_SOLVE_MATRIX(T), int operation, int layout, int colu
                                            .block_layout = sparse_block_layout{block_layout},
                                            .part = upper_case(*part),
                                            .operation = operation,
-                                           .y = dense(y, ldy, row_major),
+                                           .y = laid_out(row_major, y, ldy),
                                            .columns = {0, columns}};
-  copy_scaled(alpha, dense(x, ldx, row_major), substitution.y, {0, block_rows * block_size},
+  copy_scaled(alpha, laid_out(row_major, x, ldx), substitution.y, {0, block_rows * block_size},
               substitution.columns);
   return substitution.run(block_rows, room.data()) ? status::ok : status::invalid;
 }

@@ -6,9 +6,9 @@
 #include <numbers>
 #include <random>
 
+#include "core/parallel.hpp"
 #include "entry/sparse/eigen/pencil.hpp"
 #include "entry/sparse/eigen/subspace.hpp"
-#include "core/parallel.hpp"
 #include "zeb/blas.hpp"
 #include "zeb_core/blas.hpp"
 #include "zeb_core/define.hpp"

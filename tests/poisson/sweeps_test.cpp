@@ -26,7 +26,7 @@ void zeb_pdett_s_backward_trig_transform(float*, const void* const*, const int*,
 namespace zeb::test {
 namespace {
 
-using namespace pde;
+using namespace poisson;
 using driver = int (*)(const pl_params*);
 using line = std::vector<float>;
 

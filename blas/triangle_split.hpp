@@ -6,7 +6,7 @@
 
 #include "zeb_core/split.hpp"
 
-namespace zeb {
+namespace zeb::blas {
 
 enum class triangle { upper, lower };
 
@@ -28,4 +28,4 @@ inline share triangle_column_range(int index, int shares, int n, triangle side) 
   return {first, first_column(index + 1) - first};
 }
 
-}  // namespace zeb
+}  // namespace zeb::blas
