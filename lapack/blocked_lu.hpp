@@ -19,12 +19,7 @@
 
 namespace zeb::lapack {
 
-enum class getrf_query {
-  block_size = 1,
-  stays_serial = 3,
-  blocks_in_a_task = 17,
-  panels_in_a_task = 18
-};
+using core::tuning_query;
 
 template <class T>
 struct blocked_lu {
@@ -40,11 +35,11 @@ struct blocked_lu {
   int mn() const { return std::min(m, n); }
   T* element(int row, int column) const { return at(a, lda, row, column); }
 
-  int ask(getrf_query query, int n3 = -1, int n4 = -1) const {
-    return core::ilaenv(static_cast<int>(query), routine_name<T>("GETRF"), " ", m, n, n3, n4);
+  int ask(tuning_query query, int n3 = -1, int n4 = -1) const {
+    return core::ilaenv(query, routine_name<T>("GETRF"), " ", m, n, n3, n4);
   }
 
-  bool stays_serial(int nthr) const { return ask(getrf_query::stays_serial) != 0 || nthr <= 1; }
+  bool stays_serial(int nthr) const { return ask(tuning_query::crossover) != 0 || nthr <= 1; }
 
   void factor_serially() const {
     if (core::xgetrf_local(m, n, a, lda, ipiv, info, 0, 0) != 0) *info = ZEB_INFO_KERNEL_FAILED;

@@ -51,7 +51,7 @@ void hptrd(char uplo, int n, T* ap, real_t<T>* d, real_t<T>* e, T* tau, int& inf
   if (info != 0 || n == 0) return;
 
   const char options[] = {uplo, '\0'};
-  const int nb = core::ilaenv(1, name, options, n);
+  const int nb = core::ilaenv(core::tuning_query::block_size, name, options, n);
   if (nb > 1 && nb < n) {
     core::hptrd(uplo, n, ap, d, e, tau, &info);
   } else {

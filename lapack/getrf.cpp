@@ -76,7 +76,7 @@ class getrf_dag_worker {
 /// False if a panel kernel failed.
 template <class T>
 bool factor_by_workers(blocked_lu<T>& lu, int nthr, int* state) {
-  const int most_blocks = lu.ask(getrf_query::blocks_in_a_task, nthr);
+  const int most_blocks = lu.ask(tuning_query::blocks_in_a_task, nthr);
   constexpr int any_number_of_panels = 1000000000;
   zeb_lapack_dag1d_init(&nthr, &lu.nblk, &lu.last, &most_blocks, &any_number_of_panels, state);
   if (!lu.factor_panel(0, core::getrf_local, 0, 0)) return false;
@@ -103,7 +103,7 @@ void getrf(int m, int n, T* a, int lda, int* ipiv, int* info) {
   blocked_lu<T> lu{m, n, a, lda, ipiv, info};
   const int nthr = zeb_serv_get_max_threads();
   if (lu.stays_serial(nthr)) return lu.factor_serially();
-  if (!lu.cut_into_blocks(lu.ask(getrf_query::block_size, nthr, -2))) return lu.factor_unblocked();
+  if (!lu.cut_into_blocks(lu.ask(tuning_query::block_size, nthr, -2))) return lu.factor_unblocked();
   const scratch<int> dag1d_state = lu.allocate_dag1d_state();
   if (!dag1d_state) return lu.factor_without_scratch();
   if (!factor_by_workers(lu, nthr, dag1d_state.data())) *info = ZEB_INFO_KERNEL_FAILED;

@@ -221,8 +221,8 @@ bool pays_to_prepack(const blocked_lu<T>& lu) {
 /// The core's scheduler hands out none of this graph's work, but it has its say on the threads.
 template <class T>
 int threads_for_graph(blocked_lu<T>& lu, int nthr, int* dag1d_state) {
-  const int most_blocks = lu.ask(getrf_query::blocks_in_a_task, nthr);
-  const int most_panels = lu.ask(getrf_query::panels_in_a_task, nthr);
+  const int most_blocks = lu.ask(tuning_query::blocks_in_a_task, nthr);
+  const int most_panels = lu.ask(tuning_query::panels_in_a_task, nthr);
   zeb_lapack_dag1d_init(&nthr, &lu.nblk, &lu.last, &most_blocks, &most_panels, dag1d_state);
   return nthr;
 }
@@ -259,7 +259,7 @@ int getrf_recursive(int m, int n, T* a, int lda, int* ipiv, int* info, int nb) {
     nested ? lu.factor_unblocked() : lu.factor_serially();
     return 0;
   }
-  if (!lu.cut_into_blocks(nested ? nb : lu.ask(getrf_query::block_size, nthr))) {
+  if (!lu.cut_into_blocks(nested ? nb : lu.ask(tuning_query::block_size, nthr))) {
     lu.factor_unblocked();
     return 0;
   }

@@ -21,6 +21,13 @@
 namespace zeb::lapack {
 namespace {
 
+// A diagonal block keeps its callees on its thread from this order on, or on wide vectors.
+constexpr int least_serial_order = 6000;
+constexpr int least_wide_processor = 8;
+
+// What the last two sizes of a query for the block size select.
+constexpr int of_a_tile[] = {-1, 1}, of_a_wide_block[] = {-3, -1};
+
 /// An operation as the scheduler names it: the steps from step_k on, for the block of tile_count
 /// tiles a side at tile (tile_i, tile_j) of the lower triangle. All count from 1.
 struct potrf_tile_block {
@@ -68,7 +75,7 @@ struct potrf_record {
 
   void factor_diagonal(share j) {
     std::optional<thread_override> serial;
-    if (n >= 6000 || zeb_serv_cpu_detect() >= 8) serial.emplace(1);
+    if (n >= least_serial_order || zeb_serv_cpu_detect() >= least_wide_processor) serial.emplace(1);
     int minor = 0;
     const int result =
         core::potrf_local(uplo, j.count, block_at(j, j), lda, &minor, 1, j.first - 1);
@@ -181,6 +188,7 @@ class potrf_tile_task {
 };
 
 /// Has the scheduler narrow its blocks to the cap, or to single tiles; returns their tile count.
+/// The scheduler of this core hands out only single tiles.
 int limit_block_width(int* dag, int nb, int nb_cap) {
   for (;;) {
     const int tile_count = zeb_lapack_dag1st_maxtiles(dag);
@@ -209,11 +217,14 @@ template <class T>
 void potrf(char uplo, int n, T* a, int lda, int* info) {
   const routine_name<T> name("POTRF");
   const int nthreads = zeb_serv_get_max_threads();
-  const int nb = core::ilaenv(1, name, &uplo, n, nthreads, -1, 1);
+  const auto block_size = [&](const int(&selector)[2]) {
+    return core::ilaenv(core::tuning_query::block_size, name, &uplo, n, nthreads, selector[0],
+                        selector[1]);
+  };
+  const int nb = block_size(of_a_tile);
   *info = 0;
   if (n > nb && nb > 1 && n > 64 && nthreads > 1) {
-    const int nb_cap = core::ilaenv(1, name, &uplo, n, nthreads, -3, -1);
-    potrf_record<T> record{nb, nb_cap, uplo, a, n, lda, info};
+    potrf_record<T> record{nb, block_size(of_a_wide_block), uplo, a, n, lda, info};
     if (factor_by_tiles(record, nthreads)) return;
   }
   core::potrf(uplo, n, a, lda, info);

@@ -119,7 +119,7 @@ void trtri(char uplo, char diag, int n, T* a, int lda, int& info) {
   if (info != 0 || n == 0) return;
 
   const triangle<T> whole{uplo, diag, a, lda};
-  const int nb = core::ilaenv(1, name, " ", n);
+  const int nb = core::ilaenv(core::tuning_query::block_size, name, " ", n);
   if (nb > 1 && nb < n) {
     invert_by_blocks(whole, n, nb);
   } else {

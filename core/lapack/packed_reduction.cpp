@@ -20,7 +20,7 @@ template <class T>
 void reduce_full_copy(char uplo, int n, T* ap, real_t<T>* d, real_t<T>* e, T* tau, int* info) {
   constexpr routine_name<T> name("SPTRD", "HPTRD");
   const char options[] = {uplo, '\0'};
-  const int lwork = as_lwork(std::int64_t{n} * ilaenv(1, name, options, n));
+  const int lwork = as_lwork(std::int64_t{n} * ilaenv(tuning_query::block_size, name, options, n));
   const scratch<T> full(elements(n, n) + lwork);
   if (!full.granted_or_warn(name)) return hptd2(uplo, n, ap, d, e, tau, info);
 

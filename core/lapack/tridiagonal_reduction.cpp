@@ -45,7 +45,7 @@ struct unreduced_block {
 template <class T>
 bool has_parallel_panel(const unreduced_block<T>& block) {
   const char options[] = {block.uplo, '\0'};
-  return block.n <= ilaenv(3, routine_name<T>("LATRD"), options, block.n);
+  return block.n <= ilaenv(tuning_query::crossover, routine_name<T>("LATRD"), options, block.n);
 }
 
 /// Calls body(part, parts) for every part, if possible on the thread that has it in its cache.
@@ -135,16 +135,16 @@ void hetrd(char uplo, int n, T* a, int lda, real_t<T>* d, real_t<T>* e, T* tau, 
   if (info != 0) return;
 
   const char options[] = {uplo, '\0'};
-  const int best_nb = ilaenv(1, name, options, n);
+  const int best_nb = ilaenv(tuning_query::block_size, name, options, n);
   if (lwork != -1 && n > 0) {
     unreduced_block<T> block{uplo, n, a, lda, d, e, tau};
     const int nb = std::min(best_nb, lwork / n);
-    if (nb >= ilaenv(2, name, options, n)) {
-      const int crossover = std::max(nb, ilaenv(3, name, options, n));
+    if (nb >= ilaenv(tuning_query::least_block_size, name, options, n)) {
+      const int crossover = std::max(nb, ilaenv(tuning_query::crossover, name, options, n));
       const bool has_threads = zeb_serv_get_max_threads() > 1;
       const auto factors = has_threads ? scratch<T>(elements(n, 3 * nb)) : scratch<T>();
       while (block.n > crossover) {
-        const int width = std::min(nb, ilaenv(1, name, options, block.n));
+        const int width = std::min(nb, ilaenv(tuning_query::block_size, name, options, block.n));
         block = reduce_panel(block, width, work, n, factors.data());
       }
     }

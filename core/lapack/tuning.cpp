@@ -12,7 +12,7 @@
 namespace zeb::core {
 namespace {
 
-enum query { block_size = 1, least_block_size = 2, crossover = 3 };
+using enum tuning_query;
 
 /// What a driver passes with its query.
 struct question {
@@ -23,7 +23,7 @@ struct question {
 
 struct tuning {
   std::string_view families;  ///< Routine names without their precision letter, between blanks.
-  int query;
+  tuning_query query;
   int (*answer)(const question&);
 };
 
@@ -76,8 +76,8 @@ constexpr tuning table[] = {
        return order < 1200 ? 32 : order < 2500 ? 64 : order < 5000 ? 128 : 192;
      }},
     // The most blocks and panels in a task. Four blocks gain up to a tenth over one at order 2000.
-    {"GETRF", 17, always<4>},
-    {"GETRF", 18, always<INT_MAX>},
+    {"GETRF", blocks_in_a_task, always<4>},
+    {"GETRF", panels_in_a_task, always<INT_MAX>},
     // Threads break even at order 128. OpenBLAS multiplies tiles of up to 96 without packing them,
     // and larger ones catch up only at 240.
     {"POTRF", block_size, [](const question& q) {
@@ -151,7 +151,8 @@ int zeb_lapack_ilaenv(const int* query, const char* name, const char* options, c
   using namespace zeb::core;
   const std::string_view family = name[0] == '\0' ? name : name + 1;
   for (const tuning& row : table) {
-    if (row.query == *query && (row.families.empty() || names(row.families, family))) {
+    if (row.query == tuning_query{*query} &&
+        (row.families.empty() || names(row.families, family))) {
       return row.answer({name[0], options, *n1, *n2, *n3, *n4});
     }
   }

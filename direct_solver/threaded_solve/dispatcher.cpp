@@ -66,8 +66,7 @@ class row_permutation {
 
 /// What a partial or a split solve leaves of the whole.
 struct solve_window {
-  supernode_range range;
-  int solve_mode;
+  solve_extent extent;
   int first_gathered = 0, first_scattered = 0;  ///< Rows from 0.
 };
 
@@ -113,19 +112,17 @@ class dispatcher {
 
   solve_window window_of_call() const {
     const int mode = control_[entry::solve_mode], partial = args_.partial_kind;
-    solve_window window{{1, nsuper_}, mode};
+    solve_window window{{mode, {1, nsuper_}}};
     if (partial > 0 && args_.partial_rows > 0) {
       const int leading = n_ - args_.partial_rows, first_row = layout_.first_row_of(leading + 1);
-      window.range.first = args_.column_super[leading];
+      window.extent.range.first = args_.column_super[leading];
       // The backward step alone needs all of its input, however sparse b was.
       if (partial == 1 || (partial == 2 && mode != 3)) window.first_gathered = first_row;
       if (has_partial_solution(partial)) window.first_scattered = first_row;
     }
     if (control_[entry::split] != 0 && mode != 0) {
       const int first_trailing = args_.column_super[n_ - control_[entry::schur_rows]];
-      window.range = mode == 2 ? supernode_range{first_trailing, nsuper_}
-                               : supernode_range{1, first_trailing - 1};
-      if (mode == 2) window.solve_mode = 0;
+      window.extent = solve_extent::of_split_step(mode, first_trailing, nsuper_);
     }
     return window;
   }
@@ -154,9 +151,9 @@ class dispatcher {
         .nrhs = args_.nrhs,
         .x = x_,
         .work1_len = control_[entry::panel_height] * control_[entry::block_size],
-        .solve_mode = window.solve_mode,
+        .solve_mode = window.extent.mode,
         .supernode_marks = args_.marks,
-        .range = window.range,
+        .range = window.extent.range,
         .diag_with_forward = control_[entry::split] != 0};
     if constexpr (!is_complex<T>) {
       if (is_distributed())

@@ -38,11 +38,10 @@ void for_each_column_group(int groups, int nrhs, Body body) {
 solve_extent extent_of(const solver_state_base& state) {
   const int mode = state.control[control_entry::solve_mode],
             marked = state.first_marked_supernode();
-  if (state.control[control_entry::split] == 0) {
-    return {mode, {state.params[ZEB_KIV_PARTIAL] != 0 ? marked : 1, state.nsuper}, false};
+  if (state.control[control_entry::split] != 0) {
+    return solve_extent::of_split_step(mode, marked, state.nsuper);
   }
-  if (mode == 2) return {0, {marked, state.nsuper}, false};
-  return {mode, {1, marked - 1}, true};
+  return {mode, {state.params[ZEB_KIV_PARTIAL] != 0 ? marked : 1, state.nsuper}};
 }
 
 transfer_rule gather_rule(const solver_state_base& state) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "entry/direct_solver/phases.hpp"
+#include "zeb_core/direct_solver/solve_kind.hpp"
 #include "zeb_core/direct_solver/tree.hpp"
 
 namespace zeb::direct_solver {
@@ -46,13 +47,6 @@ int solve_by_diagonal(const solve_pass<T>& pass);
   template int function(const solve_pass<double>&);            \
   template int function(const solve_pass<zeb_complex_float>&); \
   template int function(const solve_pass<zeb_complex_double>&);
-
-/// The mode and the supernodes that a driver with a range is to be told.
-struct solve_extent {
-  int mode;
-  supernode_range range;
-  bool diagonal_follows_forward;
-};
 
 solve_extent extent_of(const solver_state_base& state);
 

@@ -24,6 +24,8 @@
 ///   a value:      it is read once; a `char` arrives in upper case
 ///   a reference:  for a scalar result such as `int& info`
 #define ZEB_DEFINE(name, count, ...)                                                           \
+  static_assert(zeb::detail::signature<decltype(name)>::parameter_count == count,              \
+                #name " is not declared with " #count " parameters");                          \
   ZEB_API auto name(                                                                           \
       ZEB_LIST_##count(ZEB_PARAMETER, name)) noexcept->zeb::detail::result_t<decltype(name)> { \
     return zeb::detail::hand_on<__VA_ARGS__>(ZEB_LIST_##count(ZEB_ARGUMENT, name));            \
@@ -99,6 +101,7 @@ struct signature;
 template <class Result, class... Parameters, bool is_noexcept>
 struct signature<Result(Parameters...) noexcept(is_noexcept)> {
   using result = Result;
+  static constexpr std::size_t parameter_count = sizeof...(Parameters);
 
   template <std::size_t index>
   using parameter = typename nth<index, Parameters...>::type;

@@ -329,7 +329,7 @@ void lasr3(char side, char pivot, char direct, int m, int n, int k, const T* cs,
 
   const routine_name<T> tuned_for(context.left() ? "BDSQR" : "STEQR");
   const auto suits = [&](path which) {
-    return context.veclen() <= core::ilaenv(3, tuned_for, " ", which);
+    return context.veclen() <= core::ilaenv(core::tuning_query::crossover, tuned_for, " ", which);
   };
   const bool has_threaded_path = pivot == 'V' && (direct == 'F' || direct == 'B');
   if (has_threaded_path && !suits(serial_path)) context.nthreads = zeb_serv_get_max_threads();

@@ -141,7 +141,8 @@ void latrd(char uplo, int n, int nb, T* a, int lda, real_t<T>* e, T* tau, T* w, 
   if (n <= 0) return;
   const int nthr = zeb_serv_get_max_threads();
   const char options[] = {uplo, '\0'};
-  const bool pays = nthr >= 2 && n <= core::ilaenv(3, routine_name<T>("LATRD"), options, n);
+  const bool pays = nthr >= 2 && n <= core::ilaenv(core::tuning_query::crossover,
+                                                   routine_name<T>("LATRD"), options, n);
   const auto slots = pays ? scratch<T>(elements(n, nthr)) : scratch<T>();
   if (!slots) return core::latrd(uplo, n, nb, a, lda, e, tau, w, ldw);
 

@@ -75,13 +75,15 @@ void apply_q(char side, char trans, int m, int n, int k, const T* a, int lda, co
   }
 
   info = 0;
-  const int nb = core::ilaenv(1, Kind::template name<T>, options, m, n, k);
+  const int nb =
+      core::ilaenv(core::tuning_query::block_size, Kind::template name<T>, options, m, n, k);
   const std::int64_t lwkopt = workspace_length<Kind>(q.nw(), k, nb);
   const bool query = lwork == -1;
   core::report_lwork_in_real_part(work, q.empty() && !query ? 1 : lwkopt);
   if (query || q.empty()) return;
 
-  const int nbmin = std::max(2, core::ilaenv(2, Kind::template name<T>, options, m, n, k));
+  const int nbmin = std::max(2, core::ilaenv(core::tuning_query::least_block_size,
+                                             Kind::template name<T>, options, m, n, k));
   if (nb < nbmin || nb >= k || !apply_in_parallel(q, nb, work, lwork, lwkopt)) {
     Kind::unblocked(side, trans, m, n, k, a, lda, tau, c, ldc, work, &info);
   }

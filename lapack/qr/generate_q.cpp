@@ -16,6 +16,8 @@
 namespace zeb::lapack {
 namespace {
 
+using core::tuning_query;
+
 /// The arguments, and the workspace with its three areas.
 template <class T>
 struct q_generation {
@@ -92,8 +94,9 @@ void generate_by_blocks(const q_generation<T>& q, int nx) {
 }
 
 template <class T>
-int tuning(int query, int m, int n, int k) {
-  return core::ilaenv(query, routine_name<T>("ORGQR", "UNGQR"), " ", m, n, k, query == 1 ? -2 : -1);
+int tuning(tuning_query query, int m, int n, int k) {
+  const int selector = query == tuning_query::block_size ? -2 : -1;
+  return core::ilaenv(query, routine_name<T>("ORGQR", "UNGQR"), " ", m, n, k, selector);
 }
 
 /// The workspace has room for blocks of `widest`, which may be fewer than q.nb.
@@ -101,10 +104,10 @@ template <class T>
 void generate(q_generation<T> q, int widest) {
   int nbmin = 2, nx = 0;
   if (1 < q.nb && q.nb < q.k) {
-    nx = std::max(0, tuning<T>(3, q.m, q.n, q.k));
+    nx = std::max(0, tuning<T>(tuning_query::crossover, q.m, q.n, q.k));
     if (nx < q.k && widest < q.nb) {
       q.nb = widest;
-      nbmin = std::max(2, tuning<T>(2, q.m, q.n, q.k));
+      nbmin = std::max(2, tuning<T>(tuning_query::least_block_size, q.m, q.n, q.k));
     }
   }
   if (q.nb >= nbmin && q.nb < q.k && nx < q.k) return generate_by_blocks(q, nx);
@@ -124,7 +127,7 @@ void orgqr(int m, int n, int k, T* a, int lda, const T* tau, T* work, int lwork,
     return core::ung2r(m, n, k, a, lda, tau, work, &info);
   }
 
-  const int nb = tuning<T>(1, m, n, k);
+  const int nb = tuning<T>(tuning_query::block_size, m, n, k);
   const std::int64_t per_column = std::max<std::int64_t>(1, std::int64_t{m} + n + k);
   const std::int64_t lwkopt = per_column * nb;
   core::report_lwork_in_real_part(work, lwkopt);

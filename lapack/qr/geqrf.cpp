@@ -17,6 +17,8 @@
 namespace zeb::lapack {
 namespace {
 
+using core::tuning_query;
+
 /// The block sizes that hold from one size of the matrix up to that of the next row.
 struct block_sizes {
   int from, whole_matrix, panel_with_t = 8;
@@ -60,7 +62,7 @@ struct geqrf_call {
   bool is_query() const { return lwork == -1; }
   bool whole_matrix() const { return mode == geqrf_mode::whole_matrix; }
 
-  int tuning(int query, const char* options) const {
+  int tuning(tuning_query query, const char* options) const {
     return core::ilaenv(query, routine_name<T>("GEQRF"), options, m, n, nthr);
   }
 
@@ -71,7 +73,8 @@ struct geqrf_call {
 template <class T>
 int block_size(const geqrf_call<T>& call) {
   const bool tall = call.m / 6 > call.n, wide = call.n / 6 > call.m;
-  if (tall || (wide && is_complex<T>)) return std::max(1, call.tuning(1, " "));
+  if (tall || (wide && is_complex<T>))
+    return std::max(1, call.tuning(tuning_query::block_size, " "));
   if (!wide) return look_up(by_rows, call.m, call.mode);
   return std::is_same_v<T, double> ? look_up(wide_double_by_columns, call.n, call.mode)
                                    : look_up(wide_single_by_columns, call.n, call.mode);
@@ -199,8 +202,8 @@ void geqrf_driver(int m, int n, T* a, int lda, T* tau, T* work, int lwork, int& 
   if (call.nthr <= 1 || nb >= k) return factor_by_one_call(call);
   if (call.whole_matrix() && (nb == 1 || k <= 32)) return factor_unblocked(call, nb);
 
-  const int nbw = std::max(1, call.tuning(1, "B"));
-  const int nx = call.tuning(3, " ");
+  const int nbw = std::max(1, call.tuning(tuning_query::block_size, "B"));
+  const int nx = call.tuning(tuning_query::crossover, " ");
   if (call.whole_matrix() && nx > k) return factor_serially(call);
 
   if (!call.is_query() && !factor_in_parallel(call, nb, nbw)) return factor_by_one_call(call);

@@ -29,7 +29,8 @@ tsqr_advice advice_for(int m, int n, int nthr) {
             core::ilaenv_dt<T>(core::tsqr_most_leaves, m, n)};
   }
   const auto ask = [&](core::getsqr_question question) {
-    return core::ilaenv(1, routine_name<T>("GETSQR"), " ", m, n, nthr, question);
+    return core::ilaenv(core::tuning_query::block_size, routine_name<T>("GETSQR"), " ", m, n, nthr,
+                        question);
   };
   const tsqr_advice tuned{ask(core::getsqr_row_block), ask(core::getsqr_most_leaves)};
   return m > most_rows_of_a_small_matrix ? tuned : tsqr_advice{std::int64_t{2} * n, nthr};

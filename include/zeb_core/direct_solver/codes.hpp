@@ -19,14 +19,28 @@ namespace zeb::direct_solver {
 using offset = zeb_kiv_offset;
 
 /// Whether the type is factorized as L U, with U apart from L.
-constexpr bool is_unsymmetric(int type) { return type == 11 || type == 13; }
-constexpr bool is_positive_definite(int type) { return type == 2 || type == 4; }
+constexpr bool is_unsymmetric(int type) {
+  return type == ZEB_KIV_REAL_UNSYMMETRIC || type == ZEB_KIV_COMPLEX_UNSYMMETRIC;
+}
+constexpr bool is_positive_definite(int type) {
+  return type == ZEB_KIV_REAL_POSITIVE_DEFINITE || type == ZEB_KIV_HERMITIAN_POSITIVE_DEFINITE;
+}
+constexpr bool is_hermitian(int type) {
+  return type == ZEB_KIV_HERMITIAN_POSITIVE_DEFINITE || type == ZEB_KIV_HERMITIAN_INDEFINITE;
+}
 /// Whether the type is factorized with a block diagonal D.
-constexpr bool is_indefinite(int type) { return type == -2 || type == -4 || type == 6; }
-constexpr bool is_hermitian(int type) { return type == 4 || type == -4; }
-constexpr bool is_complex_type(int type) { return is_hermitian(type) || type == 6 || type == 13; }
+constexpr bool is_indefinite(int type) {
+  return type == ZEB_KIV_REAL_INDEFINITE || type == ZEB_KIV_HERMITIAN_INDEFINITE ||
+         type == ZEB_KIV_COMPLEX_SYMMETRIC;
+}
+constexpr bool is_complex_type(int type) {
+  return is_hermitian(type) || type == ZEB_KIV_COMPLEX_SYMMETRIC ||
+         type == ZEB_KIV_COMPLEX_UNSYMMETRIC;
+}
 /// Whether the eigenvalues are real, so that the pivots count their signs.
-constexpr bool has_inertia(int type) { return !is_unsymmetric(type) && type != 6; }
+constexpr bool has_inertia(int type) {
+  return !is_unsymmetric(type) && type != ZEB_KIV_COMPLEX_SYMMETRIC;
+}
 constexpr bool is_matrix_type(int type) {
   return is_unsymmetric(type) || is_positive_definite(type) || is_indefinite(type);
 }
@@ -44,16 +58,26 @@ constexpr int diagonal_pivoting_of(int type, int pivoting) {
   return is_indefinite(type) && !pivots_on_diagonal(pivoting) ? 0 : 1;
 }
 
-constexpr bool phase_analyses(int phase) { return phase >= 11 && phase <= 13; }
-constexpr bool phase_factorizes(int phase) {
-  return phase == 12 || phase == 13 || phase == 22 || phase == 23;
+constexpr bool phase_analyses(int phase) {
+  return phase >= ZEB_KIV_ANALYSE && phase <= ZEB_KIV_ANALYSE_TO_SOLVE;
 }
-constexpr bool is_whole_solve(int phase) { return phase == 13 || phase == 23 || phase == 33; }
-constexpr bool is_solve_step(int phase) { return phase >= 331 && phase <= 333; }
+constexpr bool phase_factorizes(int phase) {
+  return phase == ZEB_KIV_ANALYSE_AND_FACTORIZE || phase == ZEB_KIV_ANALYSE_TO_SOLVE ||
+         phase == ZEB_KIV_FACTORIZE || phase == ZEB_KIV_FACTORIZE_AND_SOLVE;
+}
+constexpr bool is_whole_solve(int phase) {
+  return phase == ZEB_KIV_ANALYSE_TO_SOLVE || phase == ZEB_KIV_FACTORIZE_AND_SOLVE ||
+         phase == ZEB_KIV_SOLVE;
+}
+constexpr bool is_solve_step(int phase) {
+  return phase >= ZEB_KIV_FORWARD_STEP && phase <= ZEB_KIV_BACKWARD_STEP;
+}
 constexpr bool phase_solves(int phase) { return is_whole_solve(phase) || is_solve_step(phase); }
 
 /// 0 for a whole solve; 1, 2, 3 for the forward, diagonal and backward step alone.
-constexpr int solve_mode_of(int phase) { return is_solve_step(phase) ? phase - 330 : 0; }
+constexpr int solve_mode_of(int phase) {
+  return is_solve_step(phase) ? phase - ZEB_KIV_FORWARD_STEP + 1 : 0;
+}
 
 /// The values are the codes of ZEB_KIV_FACTOR_PATH; those that it has no code for are below 0.
 enum class factor_route { diagonal = -2, panel_store, none, task_queue, many_core, context, fused };

@@ -4,6 +4,7 @@
 
 #include "zeb_core/column_loops.hpp"
 #include "zeb_core/direct_solver/codes.hpp"
+#include "zeb_core/direct_solver/tree.hpp"
 
 namespace zeb::direct_solver {
 
@@ -92,6 +93,20 @@ struct solve_phases {
 /// only there.
 constexpr bool has_partial_rhs(int partial) { return partial == 1 || partial == 2; }
 constexpr bool has_partial_solution(int partial) { return partial == 1 || partial == 3; }
+
+/// The mode and the supernodes that a driver with a range is to be told.
+struct solve_extent {
+  int mode;
+  supernode_range range;
+  bool diagonal_follows_forward = false;
+
+  /// One step of a solve that is split at a Schur complement. The diagonal step is a whole solve
+  /// with the complement; the others concern what stands before it.
+  static constexpr solve_extent of_split_step(int mode, int first_of_complement, int nsuper) {
+    if (mode == 2) return {0, {first_of_complement, nsuper}};
+    return {mode, {1, first_of_complement - 1}, true};
+  }
+};
 
 /// What a gather or a scatter does with the factors of a scaled matrix. The two ends of a whole
 /// solve are scaled as the matrix was. Between single steps an indefinite factor's vectors are

@@ -9,8 +9,8 @@
 #include "zeb_core/scalar.hpp"
 #include "zeb_core/serv.hpp"
 
-/// Answers a tuning question about the routine `name`, such as "DGETRF". Query 1 is the block size,
-/// 2 the least block size, 3 the crossover; each driver says what it passes as the four sizes.
+/// Answers a tuning question about the routine `name`, such as "DGETRF". The queries are those of
+/// `tuning_query`; each driver says what it passes as the four sizes.
 ZEB_DECLARE(int zeb_lapack_ilaenv(const int* query, const char* name, const char* options,
                                   const int* n1, const int* n2, const int* n3, const int* n4))
 
@@ -28,9 +28,18 @@ ZEB_DECLARE_ALL(ZEB_LARFG, zeb_lapack_, larfg)
 
 namespace zeb::core {
 
-inline int ilaenv(int query, const char* name, const char* options, int n1, int n2 = -1,
+enum class tuning_query {
+  block_size = 1,
+  least_block_size = 2,
+  crossover = 3,
+  blocks_in_a_task = 17,
+  panels_in_a_task = 18
+};
+
+inline int ilaenv(tuning_query query, const char* name, const char* options, int n1, int n2 = -1,
                   int n3 = -1, int n4 = -1) {
-  return zeb_lapack_ilaenv(&query, name, options, &n1, &n2, &n3, &n4);
+  const int number = static_cast<int>(query);
+  return zeb_lapack_ilaenv(&number, name, options, &n1, &n2, &n3, &n4);
 }
 
 template <class T>
