@@ -14,6 +14,7 @@ long arpack_eigenpairs(const reverse_problem& problem, eigen_request request) {
   const bool inverts = bool(problem.solve_a);
   std::vector<double> residual(n), v(std::size_t(n) * basis), vectors(3 * n), work(work_length),
       e(k0);
+  std::vector<double> bx(inverts ? n : 0);
   int wish = 0, info = 0, places[14] = {};
   // Exact shifts, restarts, mode.
   int settings[11] = {1, 0, 10000, 1, 0, 0, inverts ? 3 : problem.b ? 2 : 1};
@@ -30,9 +31,8 @@ long arpack_eigenpairs(const reverse_problem& problem, eigen_request request) {
     if (!request.may_go_on()) return products;
     ++products;
     if (inverts) {
-      double* const bx = &vectors[places[2] - 1];
-      if (wish == -1) problem.b(x, bx);  // Later the solver has it already.
-      problem.solve_a(bx, y);
+      if (wish == -1) problem.b(x, bx.data());  // Later the solver has it already.
+      problem.solve_a(wish == -1 ? bx.data() : &vectors[places[2] - 1], y);
       continue;
     }
     problem.a(x, y);
