@@ -13,7 +13,7 @@ namespace {
 
 /// Up to this size, minimum degree takes a fifth of the time of a dissection. On grids its fill is
 /// no larger, except where a factorization takes more multiplications for each unknown.
-constexpr int most_vertices = 3000, most_multiplications = 4000;
+constexpr int most_vertices = 3000, most_multiplications = 2000;
 
 /// Cuts an order along its elimination tree. It moves only vertices that do not depend on each
 /// other, so the fill stays as it is.
