@@ -6,6 +6,7 @@
 #include "tests/support/application.hpp"
 #include "tests/support/core_watch.hpp"
 #include "tests/support/fenced.hpp"
+#include "zeb_core/spblas/small_work.hpp"
 
 namespace zeb::test {
 namespace {
@@ -255,7 +256,7 @@ TEST(multiply, default_kernels_agree_on_any_number_of_threads) {
                                              upper(matrix_type::block_triangular, diag_type::unit),
                                              lower(matrix_type::diagonal)};
   for (const sparse<T>& model : large_matrices<T>()) {
-    ASSERT_GT(model.entries.size(), 30'000u);
+    ASSERT_GT(std::ssize(model.entries), fewest_entries_for_threads);
     for (const storage_form form : forms) {
       const stored_matrix<T> a(model, form);
       for (const int operation : operations) {
@@ -309,7 +310,7 @@ TEST(multiply, every_row_is_done_once_where_the_long_rows_lie_together) {
       const bool is_long = e.row >= first_long && e.row < first_long + 1200;
       return !is_long && (e.row % 3 != 0 || e.column % 8 != 0);
     });
-    ASSERT_GT(model.entries.size(), 30'000u);
+    ASSERT_GT(std::ssize(model.entries), fewest_entries_for_threads);
     const product_case<double> product(model, true);
     const stored_matrix<double> csr(model, {sparse_format::csr, 1}), esb(model),
         bsr(model, {sparse_format::bsr, 0, {}, 2});

@@ -8,6 +8,7 @@
 #include "zeb_core/define.hpp"
 #include "zeb_core/sparse/gauss_seidel.hpp"
 #include "zeb_core/sparse/sweep_kernels.hpp"
+#include "zeb_core/spblas/small_work.hpp"
 
 namespace zeb::sparse {
 namespace {
@@ -107,7 +108,7 @@ T dot_product(share rows, const T* x, const T* y) {
 template <class T>
 void dotmv_symgs_ker(const sparse_exec_record* exec, const sparse_trsv_analysis* analysis, int type,
                      int fill, int, const T* x, T* y, int, T* dot) {
-  constexpr int least_for_threads = 30000, most_sections = 256;
+  constexpr int most_sections = 256;
   const sparse_trsv_analysis& a = *analysis;
   const bool only_left = type == matrix_type::triangular && fill == fill_mode::lower;
   const bool only_right = type == matrix_type::triangular && !only_left;
@@ -131,7 +132,7 @@ void dotmv_symgs_ker(const sparse_exec_record* exec, const sparse_trsv_analysis*
     partial_dots[index] = sum;
   };
   const int wanted =
-      a.nnz < least_for_threads ? 1 : std::min(zeb_serv_get_max_threads(), most_sections);
+      a.nnz < fewest_entries_for_threads ? 1 : std::min(zeb_serv_get_max_threads(), most_sections);
   wanted > 1 ? core::run_sections(wanted, section) : section(0, 1);
   if (dot != nullptr) *dot = std::accumulate(partial_dots, partial_dots + wanted, *dot);
 }
