@@ -10,6 +10,7 @@ namespace {
 
 using exported_inspector = int (*)(sparse_matrix_handle*, sparse_hint_record*, int) noexcept;
 
+/// One for which a handle `prefers_chunk_layout`.
 /// Measured on cubes with AVX-512: on one thread it is up to 1.4 times as fast as the row layout.
 /// It gains in the scalar part of the kernels, so it serves every processor.
 constexpr int cpu_code_for_chunk_layout = 3;

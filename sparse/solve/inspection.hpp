@@ -53,7 +53,7 @@ int analyse(const sparse_matrix_handle& a, sparse_storage_record& record, Keeps 
   return unless_refused(status::failed, [&] {
     auto analysis = make_record<sparse_trsv_analysis>();
     analysis->chunk = a.chunk_length;
-    if (std::is_same_v<T, double> && (a.cpu_code == 3 || a.cpu_code == 4)) {
+    if (std::is_same_v<T, double> && a.prefers_chunk_layout()) {
       analysis->kernel_variant = in_chunk_layout::chunks;
     }
     block_graph(record, *analysis);

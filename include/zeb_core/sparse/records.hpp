@@ -205,6 +205,8 @@ struct sparse_matrix_handle {
   int memory_hint = ZEB_SPARSE_MEMORY_AGGRESSIVE;
   /// The family of the processor; it chooses among the kernels of the solves.
   int cpu_code = 0;
+  /// Whether an analysis in real doubles is laid out by chunks for this family, not by rows.
+  bool prefers_chunk_layout() const { return cpu_code == 3 || cpu_code == 4; }
   int rows = 0, cols = 0;  ///< In blocks for BSR.
   /// The rows that a solve takes at once.
   int chunk_length = 8;
