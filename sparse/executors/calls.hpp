@@ -1,5 +1,5 @@
-/// The arguments of one product, as they travel from its entry to an executor or the default path,
-/// and the checks that the entries and the inspectors share.
+/// The arguments of one call, as they travel from its entry to an executor or the default path, and
+/// the checks of products that the entries and the inspectors share.
 #pragma once
 
 #include "zeb_core/sparse/records.hpp"
@@ -18,7 +18,13 @@ struct mv_call {
   T* y;
 };
 
-/// The same with dense matrices.
+/// The same, and the dot product of x and y.
+template <class T>
+struct dotmv_call : mv_call<T> {
+  T* d;
+};
+
+/// y := alpha op(A) x + beta y with dense matrices.
 template <class T>
 struct mm_call : mv_call<T> {
   bool row_major() const { return layout == dense_layout::row_major; }
@@ -26,13 +32,43 @@ struct mm_call : mv_call<T> {
   int layout, columns, ldx, ldy;
 };
 
-/// What the hints of the three lists hold.
+/// y := alpha inverse(op(A)) x, also with dense matrices; a vector is one row-major column.
 template <class T>
-using mv_executor = int (*)(const sparse_hint_record& hint, const mv_call<T>& call);
+struct solve_call {
+  int operation;
+  T alpha;
+  const sparse_matrix_handle& a;
+  sparse_matrix_descr descr;
+  const T* x;
+  T* y;
+  int layout = dense_layout::row_major;
+  int columns = 1, ldx = 1, ldy = 1;
+};
+
+/// A Gauss-Seidel step for A x = b from the start alpha x.
 template <class T>
-using dotmv_executor = int (*)(const sparse_hint_record& hint, const mv_call<T>& call, T* d);
+struct symgs_call {
+  const sparse_matrix_handle& a;
+  sparse_matrix_descr descr;
+  T alpha;
+  const T* b;
+  T* x;
+};
+
+/// The same, and then y := A x.
 template <class T>
-using mm_executor = int (*)(const sparse_hint_record& hint, const mm_call<T>& call);
+struct symgs_mv_call : symgs_call<T> {
+  T* y;
+};
+
+/// What a hint holds. Each list has one kind of call, and only its driver runs its executors.
+template <class Call>
+using executor_of = int(const sparse_hint_record& hint, const Call& call);
+
+template <class Call>
+int run_executor(any_function executor, const sparse_hint_record& hint, const Call& call) {
+  return executor.as<executor_of<Call>*>()(hint, call);
+}
 
 /// Whether the handle holds a matrix with values of this type.
 inline int check_values(const sparse_matrix_handle& a, sparse_value_type value_type) {

@@ -102,20 +102,20 @@ int bsr_nblt_mv_exec(const sparse_hint_record& hint, const mv_call<T>& call) {
 }
 
 template <class T, source from>
-int csr_dotmv_exec(const sparse_hint_record& hint, const mv_call<T>& call, T* d) {
+int csr_dotmv_exec(const sparse_hint_record& hint, const dotmv_call<T>& call) {
   const sparse_storage_record& a = *record_of<from>(call.a, hint);
   return csr_dotmv_serial(a.rows, a.cols, a.rows_start, a.col_indx, values_of<from>(a, call),
-                          call.alpha, call.x, call.beta, call.y, d, a.opt_data->partition.get(),
-                          a.index_base);
+                          call.alpha, call.x, call.beta, call.y, call.d,
+                          a.opt_data->partition.get(), a.index_base);
 }
 
 template <class T, source from>
-int esb_dotmv_exec(const sparse_hint_record& hint, const mv_call<T>& call, T* d) {
+int esb_dotmv_exec(const sparse_hint_record& hint, const dotmv_call<T>& call) {
   const sparse_storage_record& a = *record_of<from>(call.a, hint);
   const sparse_esb_data& esb = *a.opt_data->esb;
   return esb_dotmv_serial(a.rows, a.cols, esb.slice_height, esb.slice_count, esb.slice_start.data(),
                           esb.slice_cols.data(), values_of<from>(esb, call), call.alpha, call.x,
-                          call.beta, call.y, d, esb.slice_partition.get());
+                          call.beta, call.y, call.d, esb.slice_partition.get());
 }
 
 /// mm with a record as a general matrix; the default path has no partition for it.

@@ -176,7 +176,7 @@ int mm(int operation, T alpha, const sparse_matrix_handle* a, sparse_matrix_desc
     });
   }
   if (const auto* hint = find_hint(*a, hint_list::mm, operation, descr, layout)) {
-    return hint->executor.template as<mm_executor<T>>()(*hint, call);
+    return run_executor(hint->executor, *hint, call);
   }
   return mm_default(call);
 }

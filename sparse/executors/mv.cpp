@@ -138,7 +138,7 @@ int mv(int operation, T alpha, const sparse_matrix_handle* a, sparse_matrix_desc
   }
 
   if (const auto* hint = find_hint(*a, hint_list::mv, operation, descr)) {
-    return hint->executor.template as<mv_executor<T>>()(*hint, call);
+    return run_executor(hint->executor, *hint, call);
   }
   if (is_symgs_product(*a, operation, descr, alpha, beta)) return mv_symgs_call(*a, descr, x, y);
   return mv_default(call);
@@ -165,7 +165,7 @@ int dotmv(int operation, T alpha, const sparse_matrix_handle* a, sparse_matrix_d
   if (a == nullptr || x == nullptr || y == nullptr || d == nullptr) return status::null_argument;
   if (const int error = check_operation_and_descr(operation, descr)) return error;
   if (a->format == sparse_format::bsr && a->bsr_mode == 1) return status::unsupported;
-  const mv_call<T> call{operation, alpha, *a, descr, x, beta, y};
+  const dotmv_call<T> call{{operation, alpha, *a, descr, x, beta, y}, d};
   if (const int error = check_matrix(call)) return error;
   if (x == y) {
     return with_copy_of(x, length_of_both(*a), [&](const T* copy) {
@@ -174,12 +174,12 @@ int dotmv(int operation, T alpha, const sparse_matrix_handle* a, sparse_matrix_d
   }
 
   if (const auto* hint = find_hint(*a, hint_list::dotmv, operation, descr)) {
-    return hint->executor.template as<dotmv_executor<T>>()(*hint, call, d);
+    return run_executor(hint->executor, *hint, call);
   }
   if (is_symgs_product(*a, operation, descr, alpha, beta)) {
     return dotmv_symgs_call(*a, descr, x, y, d);
   }
-  if (const int error = mv_default(call)) return error;
+  if (const int error = mv_default<T>(call)) return error;
   dot(length_of_y(call), x, y, d);
   return status::ok;
 }

@@ -112,6 +112,14 @@ struct symgs_driver {
   const sparse_trsv_analysis& a;
 };
 
+/// Without the product, y is null.
+template <class T>
+int run_step(const symgs_call<T>& call, T* y) {
+  const sparse_storage_record* const record = swept_record(call.a, call.descr.fill);
+  symgs_driver<T>{call.alpha, call.b, call.x, y, *record->exec_record, *analysis_of(record)}.run();
+  return status::ok;
+}
+
 template <class T>
 int check(int operation, const sparse_matrix_handle* a, sparse_matrix_descr descr,
           bool has_vectors) {
@@ -135,14 +143,13 @@ int run_default(Kernel kernel, const sparse_storage_record& a, sparse_matrix_des
 template <class T>
 int symgs(int operation, const sparse_matrix_handle* a, sparse_matrix_descr descr, T alpha,
           const T* b, T* x) {
-  using executor = decltype(&symgs_executors<T>::symgs_exec_fill);
   if (const int error = check<T>(operation, a, descr, b && x)) return error;
   if (b == x) {
     return with_copy_of(b, a->rows,
                         [&](const T* copy) { return symgs(operation, a, descr, alpha, copy, x); });
   }
   if (const auto* hint = find_hint(*a, hint_list::symgs, operation, descr)) {
-    return hint->executor.as<executor>()(operation, *a, descr, alpha, b, x);
+    return run_executor(hint->executor, *hint, symgs_call<T>{*a, descr, alpha, b, x});
   }
   return run_default(core::symgs_def, *a->own_record, descr, alpha, b, x);
 }
@@ -150,7 +157,6 @@ int symgs(int operation, const sparse_matrix_handle* a, sparse_matrix_descr desc
 template <class T>
 int symgs_mv(int operation, const sparse_matrix_handle* a, sparse_matrix_descr descr, T alpha,
              const T* b, T* x, T* y) {
-  using executor = decltype(&symgs_executors<T>::symgs_mv_exec_fill);
   if (const int error = check<T>(operation, a, descr, b && x && y)) return error;
   if (x == y) return status::invalid;
   if (b == x || b == y) {
@@ -159,7 +165,8 @@ int symgs_mv(int operation, const sparse_matrix_handle* a, sparse_matrix_descr d
     });
   }
   if (const auto* hint = find_hint(*a, hint_list::symgs, operation, descr)) {
-    return hint->second_executor.as<executor>()(operation, *a, descr, alpha, b, x, y);
+    return run_executor(hint->second_executor, *hint,
+                        symgs_mv_call<T>{{*a, descr, alpha, b, x}, y});
   }
   return run_default(core::symgs_mv_def, *a->own_record, descr, alpha, b, x, y);
 }
@@ -173,18 +180,14 @@ bool has_shape_for_symgs(const sparse_storage_record& a, sparse_matrix_descr des
 }
 
 template <class T>
-int symgs_executors<T>::symgs_exec_fill(int operation, const sparse_matrix_handle& a,
-                                        sparse_matrix_descr descr, T alpha, const T* b, T* x) {
-  return symgs_mv_exec_fill(operation, a, descr, alpha, b, x, nullptr);
+int symgs_executors<T>::symgs_exec_fill(const sparse_hint_record&, const symgs_call<T>& call) {
+  return run_step<T>(call, nullptr);
 }
 
 template <class T>
-int symgs_executors<T>::symgs_mv_exec_fill(int, const sparse_matrix_handle& a,
-                                           sparse_matrix_descr descr, T alpha, const T* b, T* x,
-                                           T* y) {
-  const sparse_storage_record* const record = swept_record(a, descr.fill);
-  symgs_driver<T>{alpha, b, x, y, *record->exec_record, *analysis_of(record)}.run();
-  return status::ok;
+int symgs_executors<T>::symgs_mv_exec_fill(const sparse_hint_record&,
+                                           const symgs_mv_call<T>& call) {
+  return run_step<T>(call, call.y);
 }
 
 #define ZEB_INSTANTIATE(p, T, R) template struct symgs_executors<T>;

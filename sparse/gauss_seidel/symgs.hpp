@@ -1,17 +1,15 @@
 /// What the inspector installs in a Gauss-Seidel hint.
 #pragma once
 
-#include "zeb_core/sparse/records.hpp"
+#include "sparse/executors/calls.hpp"
 
 namespace zeb::sparse {
 
 /// Both run the step on the analysis that goes with the fill mode.
 template <class T>
 struct symgs_executors {
-  static int symgs_exec_fill(int operation, const sparse_matrix_handle& a,
-                             sparse_matrix_descr descr, T alpha, const T* b, T* x);
-  static int symgs_mv_exec_fill(int operation, const sparse_matrix_handle& a,
-                                sparse_matrix_descr descr, T alpha, const T* b, T* x, T* y);
+  static executor_of<symgs_call<T>> symgs_exec_fill;
+  static executor_of<symgs_mv_call<T>> symgs_mv_exec_fill;
 };
 
 /// Whether every column has its entry of x and, if a triangle is mirrored, its row.

@@ -9,35 +9,36 @@ namespace zeb::sparse {
 namespace {
 
 template <class T>
-int check(const sparse_matrix_handle* a, const solve_call<T>& call) {
-  if (a == nullptr || call.x == nullptr || call.y == nullptr) return status::null_argument;
+int check(const solve_call<T>& call) {
+  const sparse_matrix_handle& a = call.a;
   if (const int error = check_operation_and_descr(call.operation, call.descr)) return error;
   if (!is_layout(call.layout)) return status::invalid;
   if (call.columns < 1 || call.ldx < 0 || call.ldy < 0) return status::invalid;
-  if (!has_record(*a)) return status::failed;
-  if (a->rows != a->cols) return status::invalid;
-  if (a->bsr_mode != 0 || a->value_type != value_type_of<T>) return status::unsupported;
+  if (!has_record(a)) return status::failed;
+  if (a.rows != a.cols) return status::invalid;
+  if (a.bsr_mode != 0 || a.value_type != value_type_of<T>) return status::unsupported;
   return status::ok;
 }
 
 /// A Gauss-Seidel analysis of the matrix as stored holds both of its triangles.
 template <class T>
-bool fits_gauss_seidel_analysis(const sparse_matrix_handle& a, const solve_call<T>& call) {
+bool fits_gauss_seidel_analysis(const solve_call<T>& call) {
   if (call.alpha != T{1} || call.descr.diag != diag_type::non_unit) return false;
-  const sparse_hint_record* const hint = full_symgs_hint(a, call.operation);
+  const sparse_hint_record* const hint = full_symgs_hint(call.a, call.operation);
   return hint != nullptr && hint->descr.type == call.descr.type && is_one_triangle(call.descr.fill);
 }
 
 template <class T>
 int trsv(int operation, T alpha, const sparse_matrix_handle* a, sparse_matrix_descr descr,
          const T* x, T* y) {
-  const solve_call<T> call{operation, alpha, descr, x, y};
-  if (const int error = check(a, call)) return error;
+  if (a == nullptr || x == nullptr || y == nullptr) return status::null_argument;
+  const solve_call<T> call{operation, alpha, *a, descr, x, y};
+  if (const int error = check(call)) return error;
 
   if (const auto* hint = find_hint(*a, hint_list::trsv, operation, descr)) {
-    return hint->executor.as<trsv_executor<T>*>()(*hint, operation, alpha, *a, descr, x, y);
+    return run_executor(hint->executor, *hint, call);
   }
-  if (!fits_gauss_seidel_analysis(*a, call)) return trsv_by_format(*a, call);
+  if (!fits_gauss_seidel_analysis(call)) return trsv_by_format(call);
 
   if (analysis_of(a->own_record.get()) == nullptr) return status::failed;
   const auto way = descr.fill == fill_mode::lower ? direction::forward : direction::backward;
@@ -48,14 +49,14 @@ int trsv(int operation, T alpha, const sparse_matrix_handle* a, sparse_matrix_de
 template <class T>
 int trsm(int operation, T alpha, const sparse_matrix_handle* a, sparse_matrix_descr descr,
          int layout, const T* x, int columns, int ldx, T* y, int ldy) {
-  const solve_call<T> call{operation, alpha, descr, x, y, layout, columns, ldx, ldy};
-  if (const int error = check(a, call)) return error;
+  if (a == nullptr || x == nullptr || y == nullptr) return status::null_argument;
+  const solve_call<T> call{operation, alpha, *a, descr, x, y, layout, columns, ldx, ldy};
+  if (const int error = check(call)) return error;
 
   if (const auto* hint = find_hint(*a, hint_list::trsm, operation, descr, layout)) {
-    return hint->executor.as<trsm_executor<T>*>()(*hint, operation, alpha, *a, descr, layout, x,
-                                                  columns, ldx, y, ldy);
+    return run_executor(hint->executor, *hint, call);
   }
-  return trsm_by_format(*a, call);
+  return trsm_by_format(call);
 }
 
 }  // namespace

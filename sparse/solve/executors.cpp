@@ -85,58 +85,50 @@ void trsv_sweep(const sparse_storage_record& record, direction way, const T* x, 
 }
 
 template <class T>
-int solve_executors<T>::trsv_dag_exec(const sparse_hint_record& hint, int, T alpha,
-                                      const sparse_matrix_handle& a, sparse_matrix_descr,
-                                      const T* x, T* y) {
-  const sparse_storage_record* const record = swept_record(a, hint.descr.fill);
-  trsv_dag(direction_of(hint), is_unit(hint.descr), alpha, *record->exec_record,
-           *analysis_of(record), x, y);
+int solve_executors<T>::trsv_dag_exec(const sparse_hint_record& hint, const solve_call<T>& call) {
+  const sparse_storage_record* const record = swept_record(call.a, hint.descr.fill);
+  trsv_dag(direction_of(hint), is_unit(hint.descr), call.alpha, *record->exec_record,
+           *analysis_of(record), call.x, call.y);
   return status::ok;
 }
 
 template <class T>
-int solve_executors<T>::trsv_seq_exec(const sparse_hint_record& hint, int, T alpha,
-                                      const sparse_matrix_handle& a, sparse_matrix_descr,
-                                      const T* x, T* y) {
+int solve_executors<T>::trsv_seq_exec(const sparse_hint_record& hint, const solve_call<T>& call) {
   constexpr auto forward = direction::forward, backward = direction::backward;
   const bool unit = is_unit(hint.descr);
   const auto substitute = direction_of(hint) == forward
                               ? (unit ? trsv_seq<T, forward, true> : trsv_seq<T, forward, false>)
                               : (unit ? trsv_seq<T, backward, true> : trsv_seq<T, backward, false>);
   const auto& record =
-      hint.operation == op::plain ? *a.own_record : *swept_record(a, hint.descr.fill);
-  substitute(alpha, record, x, y);
+      hint.operation == op::plain ? *call.a.own_record : *swept_record(call.a, hint.descr.fill);
+  substitute(call.alpha, record, call.x, call.y);
   return status::ok;
 }
 
 template <class T>
-int solve_executors<T>::csr_ntd_trsv_exec(const sparse_hint_record&, int, T alpha,
-                                          const sparse_matrix_handle& a, sparse_matrix_descr descr,
-                                          const T* x, T* y) {
-  csr_ntd_sv(core::csr_ntd_sv_ker, alpha, *a.own_record, is_unit(descr), x, y);
+int solve_executors<T>::csr_ntd_trsv_exec(const sparse_hint_record&, const solve_call<T>& call) {
+  csr_ntd_sv(core::csr_ntd_sv_ker, call.alpha, *call.a.own_record, is_unit(call.descr), call.x,
+             call.y);
   return status::ok;
 }
 
 template <class T>
-int solve_executors<T>::csr_ctd_trsv_exec(const sparse_hint_record&, int, T alpha,
-                                          const sparse_matrix_handle& a, sparse_matrix_descr descr,
-                                          const T* x, T* y) {
-  csr_ntd_sv(core::csr_ctd_sv_ker, alpha, *a.own_record, is_unit(descr), x, y);
+int solve_executors<T>::csr_ctd_trsv_exec(const sparse_hint_record&, const solve_call<T>& call) {
+  csr_ntd_sv(core::csr_ctd_sv_ker, call.alpha, *call.a.own_record, is_unit(call.descr), call.x,
+             call.y);
   return status::ok;
 }
 
 template <class T>
-int solve_executors<T>::bsr_ntd_trsm_exec(const sparse_hint_record&, int operation, T alpha,
-                                          const sparse_matrix_handle& a, sparse_matrix_descr descr,
-                                          int layout, const T* x, int columns, int ldx, T* y,
-                                          int ldy) {
-  const sparse_storage_record& record = *record_for(a, operation);
-  if (is_unit(descr)) {
-    const auto shape = spblas::lines_of(record.rows * record.block_size, columns,
-                                        layout == dense_layout::row_major);
-    spblas::copy_and_scale(shape, true, alpha, x, ldx, y, ldy);
+int solve_executors<T>::bsr_ntd_trsm_exec(const sparse_hint_record&, const solve_call<T>& call) {
+  const sparse_storage_record& record = *record_for(call.a, call.operation);
+  if (is_unit(call.descr)) {
+    const auto shape = spblas::lines_of(record.rows * record.block_size, call.columns,
+                                        call.layout == dense_layout::row_major);
+    spblas::copy_and_scale(shape, true, call.alpha, call.x, call.ldx, call.y, call.ldy);
   } else {
-    bsr_ntd_trsm_run(alpha, record, layout, x, columns, ldx, y, ldy);
+    bsr_ntd_trsm_run(call.alpha, record, call.layout, call.x, call.columns, call.ldx, call.y,
+                     call.ldy);
   }
   return status::ok;
 }

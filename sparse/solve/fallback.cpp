@@ -181,7 +181,7 @@ void coo_trsm_by_columns(const sparse_coo_record& a, const solve_call<T>& call) 
     const thread_override serial(1);
     const share own = balanced_share(index, parts, call.columns);
     for (int j = own.first; j < own.end(); ++j) {
-      coo_trsv<T>(a, {call.operation, call.alpha, call.descr, at(call.x, call.ldx, 0, j),
+      coo_trsv<T>(a, {call.operation, call.alpha, call.a, call.descr, at(call.x, call.ldx, 0, j),
                       at(call.y, call.ldy, 0, j)});
     }
   });
@@ -190,7 +190,8 @@ void coo_trsm_by_columns(const sparse_coo_record& a, const solve_call<T>& call) 
 }  // namespace
 
 template <class T>
-int trsv_by_format(const sparse_matrix_handle& a, const solve_call<T>& call) {
+int trsv_by_format(const solve_call<T>& call) {
+  const sparse_matrix_handle& a = call.a;
   if (!has_values(a)) return status::unsupported;
   if (a.rows == 0) return status::ok;
   switch (a.format) {
@@ -210,7 +211,8 @@ int trsv_by_format(const sparse_matrix_handle& a, const solve_call<T>& call) {
 }
 
 template <class T>
-int trsm_by_format(const sparse_matrix_handle& a, const solve_call<T>& call) {
+int trsm_by_format(const solve_call<T>& call) {
+  const sparse_matrix_handle& a = call.a;
   // The classic drivers take zero-based matrices with row-major operands, and the reverse.
   const bool row_major = call.layout == dense_layout::row_major;
   const bool is_crossed = a.format != sparse_format::csr && row_major != (a.indexing == 0);
@@ -230,9 +232,9 @@ int trsm_by_format(const sparse_matrix_handle& a, const solve_call<T>& call) {
   return status::ok;
 }
 
-#define ZEB_INSTANTIATE(p, T, R)                                                  \
-  template int trsv_by_format(const sparse_matrix_handle&, const solve_call<T>&); \
-  template int trsm_by_format(const sparse_matrix_handle&, const solve_call<T>&);
+#define ZEB_INSTANTIATE(p, T, R)                     \
+  template int trsv_by_format(const solve_call<T>&); \
+  template int trsm_by_format(const solve_call<T>&);
 ZEB_FOR_ALL_TYPES(ZEB_INSTANTIATE)
 
 }  // namespace zeb::sparse
