@@ -1,5 +1,5 @@
-/// The executors that the inspectors store in a hint. Each takes one record of the handle apart for
-/// a routine of runs.hpp; it relies on what its inspector has built, and decides nothing.
+/// The executors that the inspectors store in a hint. Each hands one record of the handle to a
+/// routine of runs.hpp; it relies on what its inspector has built, and decides nothing.
 #pragma once
 
 #include "sparse/executors/calls.hpp"
@@ -44,37 +44,40 @@ constexpr int transposed_fill(int fill) {
   return fill == fill_mode::lower ? fill_mode::upper : fill_mode::lower;
 }
 
+/// The ESB form of a record.
+template <source from, class T>
+esb_arrays<T> slices_of(const sparse_esb_data& esb, int rows, const mv_call<T>& call) {
+  return {rows,
+          esb.slice_height,
+          esb.slice_count,
+          esb.slice_start.data(),
+          esb.slice_cols.data(),
+          values_of<from>(esb, call)};
+}
+
 template <class T, source from>
 int csr_mv_exec(const sparse_hint_record& hint, const mv_call<T>& call) {
   const sparse_storage_record& a = *record_of<from>(call.a, hint);
-  return csr_mv_run(a.rows, a.cols, a.rows_start, a.col_indx, values_of<from>(a, call), call.alpha,
-                    call.x, call.beta, call.y, a.opt_data->partition.get(), a.index_base);
+  return csr_mv_run(a.rows, a, values_of<from>(a, call), call);
 }
 
 template <class T, source from>
 int esb_mv_exec(const sparse_hint_record& hint, const mv_call<T>& call) {
   const sparse_storage_record& a = *record_of<from>(call.a, hint);
-  const sparse_esb_data& esb = *a.opt_data->esb;
-  return esb_mv_run(a.rows, a.cols, esb.slice_height, esb.slice_count, esb.slice_start.data(),
-                    esb.slice_cols.data(), values_of<from>(esb, call), call.alpha, call.x,
-                    call.beta, call.y, esb.slice_partition.get());
+  return esb_mv_run(slices_of<from>(*a.opt_data->esb, a.rows, call), call);
 }
 
 template <class T, source from>
 int dia_mv_exec(const sparse_hint_record& hint, const mv_call<T>& call) {
   const sparse_storage_record& a = *record_of<from>(call.a, hint);
   const sparse_dia_data& dia = *a.opt_data->dia;
-  return dia_mv_run(a.cols, dia, values_of<from>(dia, call), call.alpha, call.x, call.beta, call.y);
+  return dia_mv_run(a.cols, dia, values_of<from>(dia, call), call);
 }
 
 template <class T, source from>
 int bsr_ng_mv_exec(const sparse_hint_record& hint, const mv_call<T>& call) {
   const sparse_storage_record& a = *record_of<from>(call.a, hint);
-  const sparse_partition_block* const partition =
-      from == source::fill ? triangle_partition(a, hint.descr.fill) : a.opt_data->partition.get();
-  return bsr_mv_run(a.rows, a.cols, a.block_size, a.rows_start, a.col_indx,
-                    values_of<from>(a, call), call.alpha, call.x, call.beta, call.y, partition,
-                    a.index_base, a.block_layout);
+  return bsr_mv_run(a, values_of<from>(a, call), call);
 }
 
 template <source from>
@@ -86,9 +89,7 @@ sparse_matrix_descr descriptor_for(sparse_matrix_descr descr) {
 template <class T, source from>
 int bsr_nt_mv_exec(const sparse_hint_record& hint, const mv_call<T>& call) {
   const sparse_storage_record& a = *record_of<from>(call.a, hint);
-  return bsr_nt_mv_serial(a.rows, a.cols, a.block_size, a.rows_start, a.col_indx,
-                          values_of<from>(a, call), call.alpha, call.x, call.beta, call.y,
-                          triangle_partition(a, call.descr.fill), a.index_base, a.block_layout,
+  return bsr_nt_mv_serial(a, values_of<from>(a, call), call, triangle_partition(a, call.descr.fill),
                           descriptor_for<from>(call.descr));
 }
 
@@ -96,57 +97,33 @@ template <class T, source from>
 int bsr_nblt_mv_exec(const sparse_hint_record& hint, const mv_call<T>& call) {
   const sparse_storage_record& a = *record_of<from>(call.a, hint);
   const sparse_matrix_descr descr = descriptor_for<from>(call.descr);
-  return bsr_nblt_mv_serial(a.rows, a.cols, a.block_size, a.rows_start, a.col_indx,
-                            values_of<from>(a, call), call.alpha, call.x, call.beta, call.y,
-                            triangle_partition(a, descr.fill), a.index_base, a.block_layout, descr);
+  return bsr_nblt_mv_serial(a, values_of<from>(a, call), call, triangle_partition(a, descr.fill),
+                            descr);
 }
 
 template <class T, source from>
 int csr_dotmv_exec(const sparse_hint_record& hint, const dotmv_call<T>& call) {
   const sparse_storage_record& a = *record_of<from>(call.a, hint);
-  return csr_dotmv_serial(a.rows, a.cols, a.rows_start, a.col_indx, values_of<from>(a, call),
-                          call.alpha, call.x, call.beta, call.y, call.d,
-                          a.opt_data->partition.get(), a.index_base);
+  return csr_dotmv_serial(a, values_of<from>(a, call), call, a.opt_data->partition.get());
 }
 
 template <class T, source from>
 int esb_dotmv_exec(const sparse_hint_record& hint, const dotmv_call<T>& call) {
   const sparse_storage_record& a = *record_of<from>(call.a, hint);
   const sparse_esb_data& esb = *a.opt_data->esb;
-  return esb_dotmv_serial(a.rows, a.cols, esb.slice_height, esb.slice_count, esb.slice_start.data(),
-                          esb.slice_cols.data(), values_of<from>(esb, call), call.alpha, call.x,
-                          call.beta, call.y, call.d, esb.slice_partition.get());
-}
-
-/// mm with a record as a general matrix; the default path has no partition for it.
-template <class T>
-int general_csr_mm(const sparse_storage_record& a, const T* values, const mm_call<T>& call,
-                   const sparse_partition_block* partition = nullptr) {
-  const auto run = call.row_major() ? csr_mm_c_run<T> : csr_mm_f_run<T>;
-  return run(a.rows, a.cols, call.columns, call.alpha, values, a.col_indx, a.rows_start, a.rows_end,
-             call.x, call.ldx, call.y, call.ldy, call.beta, a.index_base, partition);
-}
-
-template <class T>
-int general_bsr_mm(const sparse_storage_record& a, const T* values, const mm_call<T>& call,
-                   const sparse_partition_block* partition = nullptr) {
-  return bsr_mm_run(a.rows, a.cols, call.columns, a.block_size, a.block_layout, a.rows_start,
-                    a.col_indx, values, call.alpha, !call.row_major(), call.x, call.ldx, call.beta,
-                    call.y, call.ldy, partition, a.index_base);
+  return esb_dotmv_serial(slices_of<from>(esb, a.rows, call), call, esb.slice_partition.get());
 }
 
 template <class T, source from>
 int csr_mm_exec(const sparse_hint_record& hint, const mm_call<T>& call) {
   const sparse_storage_record* const a = record_of<from>(call.a, hint);
-  if (a == nullptr) return status::failed;
-  return general_csr_mm(*a, values_of<from>(*a, call), call, a->opt_data->partition.get());
+  return a != nullptr ? csr_mm_run(*a, values_of<from>(*a, call), call) : status::failed;
 }
 
 template <class T, source from>
 int bsr_mm_exec(const sparse_hint_record& hint, const mm_call<T>& call) {
   const sparse_storage_record* const a = record_of<from>(call.a, hint);
-  if (a == nullptr) return status::failed;
-  return general_bsr_mm(*a, values_of<from>(*a, call), call, a->opt_data->partition.get());
+  return a != nullptr ? bsr_mm_run(*a, values_of<from>(*a, call), call) : status::failed;
 }
 
 /// Calls the classic kernel that the inspector has chosen; that applies the operation itself.

@@ -54,7 +54,7 @@ int csc_mm(const mm_call<T>& call) {
 template <class T>
 int csr_mm(const mm_call<T>& call) {
   const sparse_storage_record& a = *call.a.own_record;
-  if (has_parallel_run(call)) return general_csr_mm(a, a.values.as<T>(), call);
+  if (has_parallel_run(call)) return csr_mm_run(a, a.values.as<T>(), call);
   return call_csr_mm_kernel(
       csr_mm_kernel_for<T>(call.operation, call.descr, a.index_base, call.layout), call);
 }
@@ -108,7 +108,7 @@ template <class T>
 int bsr_mm(const mm_call<T>& call) {
   const sparse_storage_record& a = *call.a.own_record;
   const int type = call.descr.type;
-  if (has_parallel_run(call)) return general_bsr_mm(a, a.values.as<T>(), call);
+  if (has_parallel_run(call)) return bsr_mm_run(a, a.values.as<T>(), call);
   if (!layout_goes_with_base(call)) return status::unsupported;
   if (type == matrix_type::triangular && call.operation == op::conjugate_transposed)
     return status::unsupported;

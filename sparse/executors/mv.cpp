@@ -89,14 +89,10 @@ int csr_t_mv_def(const mv_call<T>& call) {
 template <class T>
 int mv_by_rows(const mv_call<T>& call) {
   const sparse_storage_record& a = *call.a.own_record;
-  if (call.a.format == sparse_format::bsr) {
-    return bsr_mv_run(a.rows, a.cols, a.block_size, a.rows_start, a.col_indx, a.values.as<T>(),
-                      call.alpha, call.x, call.beta, call.y, nullptr, a.index_base, a.block_layout);
-  }
-  const bool by_columns = call.a.format == sparse_format::csc;
-  return csr_mv_run(by_columns ? a.cols : a.rows, by_columns ? a.rows : a.cols, a.rows_start,
-                    a.col_indx, a.values.as<T>(), call.alpha, call.x, call.beta, call.y, nullptr,
-                    a.index_base);
+  const T* const values = a.values.as<T>();
+  return call.a.format == sparse_format::bsr
+             ? bsr_mv_run(a, values, call)
+             : csr_mv_run(compressed_rows(a, call.a.format), a, values, call);
 }
 
 template <class T>

@@ -1,12 +1,14 @@
 /// The loops of the products over rows, block rows, slices and blocks, and the routines that make
-/// one call of a kernel. They read no handle: every size and array is an argument.
+/// one call of a kernel. Each multiplies the matrix that it is given as it is stored: of the call
+/// it takes the factors and the dense operands, never the handle, the operation or the descriptor.
 ///
-/// A routine whose name ends in `run` leaves its pieces to the scheduler, whatever partition it is
-/// given. The others stay on the calling thread, though their kernels may go parallel.
+/// A routine whose name ends in `run` leaves its pieces to the scheduler. The others stay on the
+/// calling thread, though their kernels may go parallel.
 #pragma once
 
 #include <algorithm>
 
+#include "sparse/executors/calls.hpp"
 #include "sparse/row_loop.hpp"
 #include "zeb/serv.h"
 #include "zeb_core/scratch.hpp"
@@ -35,27 +37,35 @@ void call_either(bool takes_first, First first, Second second, Arguments... argu
   takes_first ? first(arguments...) : second(arguments...);
 }
 
+/// `rows` counts what the pointers run over: in CSC, the columns of the matrix.
 template <class T>
-int csr_mv_run(int rows, int /*cols*/, const int* rows_start, const int* col_indx, const T* values,
-               T alpha, const T* x, T beta, T* y, const sparse_partition_block*, int base) {
+int csr_mv_run(int rows, const sparse_storage_record& a, const T* values, const mv_call<T>& call) {
   if (rows <= 0) return status::ok;
-  return run_rows(rows, rows_start, 1, [&](int begin, int end) {
-    const int first = rows_start[begin] - base;
-    call_either(beta == T{0}, core::csr_ng_n_mv_ker, core::csr_ng_n_mv_ker_beta, begin, end, base,
-                beta, alpha, y + begin, x - base, values + first, rows_start + begin,
-                col_indx + first);
+  const int base = a.index_base;
+  return run_rows(rows, a.rows_start, 1, [&](int begin, int end) {
+    const int first = a.rows_start[begin] - base;
+    call_either(call.beta == T{0}, core::csr_ng_n_mv_ker, core::csr_ng_n_mv_ker_beta, begin, end,
+                base, call.beta, call.alpha, call.y + begin, call.x - base, values + first,
+                a.rows_start + begin, a.col_indx + first);
   });
 }
 
+/// Calls the kernel for the layout of the blocks on some block rows; `rest` describe a triangle.
+template <class T, class First, class Second, class... Rest>
+void multiply_block_rows(First row_major, Second column_major, share rows,
+                         const sparse_storage_record& a, const T* values, const mv_call<T>& call,
+                         Rest... rest) {
+  call_either(a.block_layout == sparse_block_layout::row_major, row_major, column_major, rows.first,
+              rows.end(), a.block_size, a.index_base, call.beta, call.alpha, call.y, call.x, values,
+              a.rows_start, a.col_indx, rest...);
+}
+
 template <class T>
-int bsr_mv_run(int rows, int /*cols*/, int block_size, const int* rows_start, const int* col_indx,
-               const T* values, T alpha, const T* x, T beta, T* y, const sparse_partition_block*,
-               int base, sparse_block_layout layout) {
-  if (rows <= 0) return status::ok;
-  return run_rows(rows, rows_start, elements(block_size, block_size), [&](int begin, int end) {
-    call_either(layout == sparse_block_layout::row_major, core::bsr0ng_n_mv_ker,
-                core::bsr1ng_n_mv_ker, begin, end, block_size, base, beta, alpha, y, x, values,
-                rows_start, col_indx);
+int bsr_mv_run(const sparse_storage_record& a, const T* values, const mv_call<T>& call) {
+  if (a.rows <= 0) return status::ok;
+  return run_rows(a.rows, a.rows_start, a.block_area(), [&](int begin, int end) {
+    multiply_block_rows(core::bsr0ng_n_mv_ker, core::bsr1ng_n_mv_ker, {begin, end - begin}, a,
+                        values, call);
   });
 }
 
@@ -70,30 +80,24 @@ inline share first_part_of(const sparse_partition_block* partition, int rows) {
 
 /// A triangular matrix, over the first part of the partition.
 template <class T>
-int bsr_nt_mv_serial(int rows, int /*cols*/, int block_size, const int* rows_start,
-                     const int* col_indx, const T* values, T alpha, const T* x, T beta, T* y,
-                     const sparse_partition_block* partition, int base, sparse_block_layout layout,
-                     sparse_matrix_descr descr) {
-  const share part = first_part_of(partition, rows);
-  call_either(layout == sparse_block_layout::row_major, core::bsr0nt_n_mv_ker,
-              core::bsr1nt_n_mv_ker, part.first, part.end(), block_size, base, beta, alpha, y, x,
-              values, rows_start, col_indx, descr.type, descr.fill, descr.diag);
+int bsr_nt_mv_serial(const sparse_storage_record& a, const T* values, const mv_call<T>& call,
+                     const sparse_partition_block* partition, sparse_matrix_descr descr) {
+  multiply_block_rows(core::bsr0nt_n_mv_ker, core::bsr1nt_n_mv_ker,
+                      first_part_of(partition, a.rows), a, values, call, descr.type, descr.fill,
+                      descr.diag);
   return status::ok;
 }
 
 /// A block-triangular matrix, part after part; without a partition, one part for each thread.
 template <class T>
-int bsr_nblt_mv_serial(int rows, int /*cols*/, int block_size, const int* rows_start,
-                       const int* col_indx, const T* values, T alpha, const T* x, T beta, T* y,
-                       const sparse_partition_block* partition, int base,
-                       sparse_block_layout layout, sparse_matrix_descr descr) {
+int bsr_nblt_mv_serial(const sparse_storage_record& a, const T* values, const mv_call<T>& call,
+                       const sparse_partition_block* partition, sparse_matrix_descr descr) {
   const int parts = partition != nullptr ? partition->count : zeb_serv_get_max_threads();
   for (int part = 0; part < parts; ++part) {
     const share own =
-        partition != nullptr ? part_of(*partition, part) : even_share(part, parts, rows);
-    call_either(layout == sparse_block_layout::row_major, core::bsr0nblt_n_mv_ker,
-                core::bsr1nblt_n_mv_ker, own.first, own.end(), block_size, base, beta, alpha, y, x,
-                values, rows_start, col_indx, descr.type, descr.fill, descr.diag);
+        partition != nullptr ? part_of(*partition, part) : even_share(part, parts, a.rows);
+    multiply_block_rows(core::bsr0nblt_n_mv_ker, core::bsr1nblt_n_mv_ker, own, a, values, call,
+                        descr.type, descr.fill, descr.diag);
   }
   return status::ok;
 }
@@ -122,19 +126,16 @@ struct esb_arrays {
 };
 
 template <class T>
-int esb_mv_run(int rows, int /*cols*/, int slice_height, int slice_count, const int* slice_start,
-               const int* slice_cols, const T* values, T alpha, const T* x, T beta, T* y,
-               const sparse_slice_partition*) {
-  if (slice_count <= 0) return status::ok;
-  const esb_arrays<T> a{rows, slice_height, slice_count, slice_start, slice_cols, values};
-  return run_rows(slice_count, slice_start, 1, [&](int begin, int end) {
-    a.call(core::xESB_SpMV_4, core::xESB_SpMV_8, core::xESB_SpMV, begin, end, x, y, 0, alpha, beta);
+int esb_mv_run(const esb_arrays<T>& a, const mv_call<T>& call) {
+  if (a.slice_count <= 0) return status::ok;
+  return run_rows(a.slice_count, a.slice_start, 1, [&](int begin, int end) {
+    a.call(core::xESB_SpMV_4, core::xESB_SpMV_8, core::xESB_SpMV, begin, end, call.x, call.y, 0,
+           call.alpha, call.beta);
   });
 }
 
 template <class T>
-int dia_mv_run(int cols, const sparse_dia_data& a, const T* values, T alpha, const T* x, T beta,
-               T* y) {
+int dia_mv_run(int cols, const sparse_dia_data& a, const T* values, const mv_call<T>& call) {
   constexpr std::ptrdiff_t height = core::dia_block_rows;
   if (a.num_blocks <= 0) return status::ok;
   const int* const starts = a.block_diag_start.data();
@@ -142,8 +143,8 @@ int dia_mv_run(int cols, const sparse_dia_data& a, const T* values, T alpha, con
   return run_rows(a.num_blocks, starts, height / 2, [&](int begin, int end) {
     const int tail_rows = end == a.num_blocks ? a.tail_rows : 0;
     core::dia_mv_ker(end - begin - (tail_rows > 0), tail_rows, cols, starts + begin,
-                     a.diag_offset.data() + starts[begin], values + starts[begin] * height, alpha,
-                     beta, x, y + begin * height);
+                     a.diag_offset.data() + starts[begin], values + starts[begin] * height,
+                     call.alpha, call.beta, call.x, call.y + begin * height);
   });
 }
 
@@ -151,79 +152,78 @@ constexpr int accumulator_alignment = 512;
 
 /// mv and the dot product, over the first part of the partition.
 template <class T>
-int csr_dotmv_serial(int rows, int /*cols*/, const int* rows_start, const int* col_indx,
-                     const T* values, T alpha, const T* x, T beta, T* y, T* d,
-                     const sparse_partition_block* partition, int base) {
+int csr_dotmv_serial(const sparse_storage_record& a, const T* values, const dotmv_call<T>& call,
+                     const sparse_partition_block* partition) {
   const malloc_scratch<T> accumulator(1, accumulator_alignment);
   if (!accumulator) return status::no_memory;
   accumulator[0] = T{0};
-  if (const share part = first_part_of(partition, rows); !part.empty()) {
-    const int first = rows_start[part.first] - base;
-    call_either(beta == T{0}, core::csr_ng_n_dotmv_ker, core::csr_ng_n_dotmv_ker_beta, part.first,
-                part.end(), base, beta, alpha, y + part.first, accumulator.data(), x - base,
-                values + first, rows_start + part.first, col_indx + first);
+  if (const share part = first_part_of(partition, a.rows); !part.empty()) {
+    const int base = a.index_base, first = a.rows_start[part.first] - base;
+    call_either(call.beta == T{0}, core::csr_ng_n_dotmv_ker, core::csr_ng_n_dotmv_ker_beta,
+                part.first, part.end(), base, call.beta, call.alpha, call.y + part.first,
+                accumulator.data(), call.x - base, values + first, a.rows_start + part.first,
+                a.col_indx + first);
   }
-  *d = accumulator[0];
+  *call.d = accumulator[0];
   return status::ok;
 }
 
 /// mv and the dot product, part after part.
 template <class T>
-int esb_dotmv_serial(int rows, int /*cols*/, int slice_height, int slice_count,
-                     const int* slice_start, const int* slice_cols, const T* values, T alpha,
-                     const T* x, T beta, T* y, T* d, const sparse_slice_partition* partition) {
+int esb_dotmv_serial(const esb_arrays<T>& a, const dotmv_call<T>& call,
+                     const sparse_slice_partition* partition) {
   const int parts = partition != nullptr ? std::max(partition->count, 0) : 1;
   const malloc_scratch<T> accumulators(parts, accumulator_alignment);
   if (!accumulators) return status::no_memory;
 
-  const esb_arrays<T> a{rows, slice_height, slice_count, slice_start, slice_cols, values};
   for (int part = 0; part < parts; ++part) {
     const int begin = partition != nullptr ? partition->bounds[part] : 0;
-    const int end = partition != nullptr ? partition->bounds[part + 1] : slice_count;
+    const int end = partition != nullptr ? partition->bounds[part + 1] : a.slice_count;
     accumulators[part] = T{0};
-    a.call(core::ESB_SpDOTMV_4, core::ESB_SpDOTMV_8, core::ESB_SpDOTMV, begin, end, x, y,
-           &accumulators[part], 0, alpha, beta);
+    a.call(core::ESB_SpDOTMV_4, core::ESB_SpDOTMV_8, core::ESB_SpDOTMV, begin, end, call.x, call.y,
+           &accumulators[part], 0, call.alpha, call.beta);
   }
-  *d = T{0};
-  for (int part = 0; part < parts; ++part) *d += accumulators[part];
+  *call.d = T{0};
+  for (int part = 0; part < parts; ++part) *call.d += accumulators[part];
   return status::ok;
 }
 
 /// Row-major X and Y.
 template <class T>
-int csr_mm_c_run(int rows, int /*cols*/, int columns, T alpha, const T* values, const int* col_indx,
-                 const int* rows_start, const int* rows_end, const T* x, int ldx, T* y, int ldy,
-                 T beta, int base, const sparse_partition_block*) {
-  if (rows <= 0) return status::ok;
-  return run_rows(rows, rows_start, columns, [&](int begin, int end) {
-    core::csr_ng_n_mm_c_ker(begin, end, columns, alpha, values, col_indx, rows_start, rows_end, x,
-                            ldx, y, ldy, beta, base);
+int csr_mm_c_run(const sparse_storage_record& a, const T* values, const mm_call<T>& call) {
+  if (a.rows <= 0) return status::ok;
+  return run_rows(a.rows, a.rows_start, call.columns, [&](int begin, int end) {
+    core::csr_ng_n_mm_c_ker(begin, end, call.columns, call.alpha, values, a.col_indx, a.rows_start,
+                            a.rows_end, call.x, call.ldx, call.y, call.ldy, call.beta,
+                            a.index_base);
   });
 }
 
 /// Column-major X and Y.
 template <class T>
-int csr_mm_f_run(int rows, int /*cols*/, int columns, T alpha, const T* values, const int* col_indx,
-                 const int* rows_start, const int* rows_end, const T* x, int ldx, T* y, int ldy,
-                 T beta, int base, const sparse_partition_block*) {
-  if (rows <= 0) return status::ok;
-  return run_rows(rows, rows_start, columns, [&](int begin, int end) {
-    core::csr_ng_n_mm_f_ker(begin, end, columns, alpha, values, col_indx, rows_start, rows_end,
-                            x - base, ldx, y, ldy, beta, base);
+int csr_mm_f_run(const sparse_storage_record& a, const T* values, const mm_call<T>& call) {
+  if (a.rows <= 0) return status::ok;
+  return run_rows(a.rows, a.rows_start, call.columns, [&](int begin, int end) {
+    core::csr_ng_n_mm_f_ker(begin, end, call.columns, call.alpha, values, a.col_indx, a.rows_start,
+                            a.rows_end, call.x - a.index_base, call.ldx, call.y, call.ldy,
+                            call.beta, a.index_base);
   });
 }
 
 template <class T>
-int bsr_mm_run(int rows, int cols, int columns, int block_size, sparse_block_layout block_layout,
-               const int* rows_start, const int* col_indx, const T* values, T alpha,
-               bool column_major, const T* x, int ldx, T beta, T* y, int ldy,
-               const sparse_partition_block*, int base) {
-  if (rows <= 0) return status::ok;
+int csr_mm_run(const sparse_storage_record& a, const T* values, const mm_call<T>& call) {
+  return call.row_major() ? csr_mm_c_run(a, values, call) : csr_mm_f_run(a, values, call);
+}
+
+template <class T>
+int bsr_mm_run(const sparse_storage_record& a, const T* values, const mm_call<T>& call) {
+  if (a.rows <= 0) return status::ok;
   return run_rows(
-      rows, rows_start, 1.0 * columns * elements(block_size, block_size), [&](int begin, int end) {
-        core::bsr_ng_n_mm_rows(begin, end, cols, columns, block_size,
-                               static_cast<int>(block_layout), rows_start, col_indx, values, alpha,
-                               int{column_major}, x, ldx, beta, y, ldy, base);
+      a.rows, a.rows_start, 1.0 * call.columns * a.block_area(), [&](int begin, int end) {
+        core::bsr_ng_n_mm_rows(begin, end, a.cols, call.columns, a.block_size,
+                               static_cast<int>(a.block_layout), a.rows_start, a.col_indx, values,
+                               call.alpha, int{!call.row_major()}, call.x, call.ldx, call.beta,
+                               call.y, call.ldy, a.index_base);
       });
 }
 

@@ -147,21 +147,22 @@ struct hand_made_slices {
 TEST(forms, slices_of_any_height_and_in_several_parts) {
   const sparse<double> model = integer_sparse<double>(13, 15);
   const product_case<double> product(model, true);
+  const sparse_matrix_handle handle;  // The products do not read it.
   for (const int height : {4, 8, 3, 16}) {
     SCOPED_TRACE(height);
     const hand_made_slices a(model, height);
     matrix<double> y = product.y;
-    zeb::sparse::esb_mv_run(13, 15, height, a.count(), a.starts.data(), a.columns.data(),
-                            a.values.data(), product.alpha, product.x.data(), product.beta,
-                            y.data(), nullptr);
+    const zeb::sparse::esb_arrays<double> slices{
+        13, height, a.count(), a.starts.data(), a.columns.data(), a.values.data()};
+    double d;
+    const zeb::sparse::dotmv_call<double> call{
+        {op::plain, product.alpha, handle, general, product.x.data(), product.beta, y.data()}, &d};
+    zeb::sparse::esb_mv_run<double>(slices, call);
     EXPECT_TRUE(same(y, product.expected));
 
     const zeb::sparse::sparse_slice_partition parts{{0, 0, 1, a.count()}, 3};
-    double d;
-    y = product.y;
-    zeb::sparse::esb_dotmv_serial(13, 15, height, a.count(), a.starts.data(), a.columns.data(),
-                                  a.values.data(), product.alpha, product.x.data(), product.beta,
-                                  y.data(), &d, &parts);
+    std::copy_n(product.y.data(), 13, y.data());
+    zeb::sparse::esb_dotmv_serial(slices, call, &parts);
     EXPECT_TRUE(same(y, product.expected));
     EXPECT_EQ(d, product.expected_dot());
   }
@@ -170,16 +171,15 @@ TEST(forms, slices_of_any_height_and_in_several_parts) {
 TEST(forms, a_block_triangle_is_multiplied_part_by_part) {
   const sparse<double> model = integer_sparse<double>(20, 20);
   const auto descr = lower(matrix_type::block_triangular, diag_type::unit);
-  const sparse_arrays<double> a(model, {sparse_format::bsr, 0, {}, 2});
+  const stored_matrix<double> a(model, {sparse_format::bsr, 0, {}, 2});
   const product_case<double> product(model_of(model, 2, op::plain, descr), true);
   const zeb::sparse::sparse_partition_block parts{{0, 3, 3, 10}, 3};
   const thread_override count(3);
   for (const auto* partition : {&parts, decltype(&parts){}}) {
     matrix<double> y = product.y;
-    zeb::sparse::bsr_nblt_mv_serial(10, 10, 2, a.starts.data(), a.indices.data(), a.values.data(),
-                                    product.alpha, product.x.data(), product.beta, y.data(),
-                                    partition, 0, zeb::sparse::sparse_block_layout::row_major,
-                                    descr);
+    const zeb::sparse::mv_call<double> call{op::plain,        product.alpha, *a.a,    descr,
+                                            product.x.data(), product.beta,  y.data()};
+    zeb::sparse::bsr_nblt_mv_serial(*a->own_record, a.values.data(), call, partition, descr);
     EXPECT_TRUE(same(y, product.expected));
   }
 }
