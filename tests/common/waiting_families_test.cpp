@@ -40,9 +40,6 @@ struct waiting_families : testing::TestWithParam<company> {
 INSTANTIATE_TEST_SUITE_P(, waiting_families, testing::ValuesIn(companies),
                          [](const auto& test) { return test.param.name; });
 
-constexpr sparse_matrix_descr lower{ZEB_SPARSE_TRIANGULAR, ZEB_SPARSE_LOWER, ZEB_SPARSE_NON_UNIT};
-constexpr sparse_matrix_descr upper{ZEB_SPARSE_TRIANGULAR, ZEB_SPARSE_UPPER, ZEB_SPARSE_NON_UNIT};
-
 TEST_P(waiting_families, triangular_solves_finish) {
   const auto cube = integer_cube<double>(12);
   run([&] {
@@ -56,26 +53,25 @@ TEST_P(waiting_families, triangular_solves_finish) {
 }
 
 TEST_P(waiting_families, gauss_seidel_finishes) {
-  constexpr sparse_matrix_descr whole{ZEB_SPARSE_SYMMETRIC, ZEB_SPARSE_FULL, ZEB_SPARSE_NON_UNIT};
-  constexpr sparse_matrix_descr diagonal{ZEB_SPARSE_DIAGONAL, 0, ZEB_SPARSE_NON_UNIT};
   const auto cube = integer_cube<double>(12);
 
   // A step from zero solves (L + D) inv(D) (D + U) x = b, here without any rounding.
   const auto expected = integer_matrix<double>(cube.rows, 1);
-  const auto d = triangle_times(cube, ZEB_SPARSE_PLAIN, diagonal, matrix<double>(cube.rows, 1, 1));
+  const auto d =
+      triangle_times(cube, ZEB_SPARSE_PLAIN, diagonal_only, matrix<double>(cube.rows, 1, 1));
   auto between = triangle_times(cube, ZEB_SPARSE_PLAIN, upper, expected);
   between.fill([&](int i, int) { return between(i, 0) / d(i, 0); });
   const auto b = triangle_times(cube, ZEB_SPARSE_PLAIN, lower, between);
 
   run([&] {
     inspected a(cube);
-    ASSERT_TRUE(a.inspect_symgs(whole, planned_threads).executor);
-    ASSERT_GT(a.analysis(whole.fill)->nlevels, planned_threads);
+    ASSERT_TRUE(a.inspect_symgs(as_stored, planned_threads).executor);
+    ASSERT_GT(a.analysis(as_stored.fill)->nlevels, planned_threads);
     for (int i = 0; i < repeats; ++i) {
       matrix<double> x(cube.rows, 1, NAN), y = x;
-      EXPECT_EQ(layer::sparse_symgs(ZEB_SPARSE_PLAIN, a, whole, 0.0, b.data(), x.data()), 0);
+      EXPECT_EQ(layer::sparse_symgs(ZEB_SPARSE_PLAIN, a, as_stored, 0.0, b.data(), x.data()), 0);
       EXPECT_TRUE(same(x, expected));
-      layer::sparse_symgs_mv(ZEB_SPARSE_PLAIN, a, whole, 0.0, b.data(), x.data(), y.data());
+      layer::sparse_symgs_mv(ZEB_SPARSE_PLAIN, a, as_stored, 0.0, b.data(), x.data(), y.data());
       EXPECT_TRUE(same(y, times(cube, expected)));
     }
   });

@@ -10,8 +10,6 @@ namespace {
 using zeb::sparse::sparse_trsv_analysis;
 using ints = std::vector<int>;
 
-constexpr sparse_matrix_descr as_stored{21, 42, 50};
-
 ints first(int count, const array<int>& all) { return {all.begin(), all.begin() + count}; }
 ints whole(const array<int>& all) { return {all.begin(), all.end()}; }
 array<int> array_of(const ints& values) { return array<int>(std::span(values)); }

@@ -10,8 +10,6 @@ using zeb::sparse::sparse_exec_record;
 using enum sparse_format;
 using enum row_placement;
 
-constexpr sparse_matrix_descr whole_blocks{26, 40, 50}, lower{23, 40, 50}, unit_lower{23, 40, 51};
-
 int inspect(sparse_matrix_handle* a, sparse_matrix_descr descr, int operation = 10) {
   sparse_hint_record hint;
   hint.operation = operation;
@@ -70,7 +68,7 @@ TYPED_TEST(sparse_diagonal, blocks_of_op_a_are_factored_and_their_diagonals_inve
       const stored_matrix a(model, form);
       // A complex copy that was made for the other operation has no values for this one yet.
       ASSERT_EQ(zeb_sparse_transposeMatrix_i4(a, 12), 0);
-      for (const sparse_matrix_descr descr : {unit_lower, whole_blocks, lower})
+      for (const sparse_matrix_descr descr : {unit_lower, block_diagonal, lower})
         ASSERT_EQ(inspect(a, descr, operation), 0);
 
       const auto& record = operation == 10 ? *a->own_record : *a->transposed_record;
@@ -97,7 +95,7 @@ TEST(sparse_diagonal_inverse, survives_squares_beyond_the_range_of_the_type) {
   const complex diagonal[] = {{3, 4}, {1e20f, 0}, {0, 1e-25f}, {3e37f, -4e37f}, {3e-21f, 4e-21f}};
   for (const complex d : diagonal) {
     const stored_matrix a(sparse<complex>{1, 1, {{0, 0, d}}}, {bsr});
-    ASSERT_EQ(inspect(a, whole_blocks), 0);
+    ASSERT_EQ(inspect(a, block_diagonal), 0);
     const zeb_complex_double inverse = *exec_of(a).diag_inverse.as<complex>();
     EXPECT_LE(std::abs(inverse * zeb_complex_double(d) - 1.0), 4 * epsilon<float>) << d;
   }
@@ -140,10 +138,11 @@ TEST(sparse_diagonal_defects, are_refused_and_leave_an_earlier_success_alone) {
   const std::vector<entry<double>> hollow{{2, 3, 1}, {3, 2, 1}};
   const std::vector<entry<double>> singular{{2, 2, 1}, {2, 3, 2}, {3, 2, 2}, {3, 3, 4}};
   const std::vector<entry<double>> twice{{2, 2, 1}, {3, 3, 1}, {2, 2, 1}};
-  const defect defects[] = {{{{2, 0, 1}}, lower, 3},  {{}, whole_blocks, 3},
-                            {hollow, lower, 3},       {hollow, whole_blocks, 0},
-                            {singular, lower, 0},     {singular, {25, 41, 50}, 3},
-                            {twice, whole_blocks, 6}, {singular, {20, 40, 50}, 6}};
+  const defect defects[] = {
+      {{{2, 0, 1}}, lower, 3},    {{}, block_diagonal, 3},
+      {hollow, lower, 3},         {hollow, block_diagonal, 0},
+      {singular, lower, 0},       {singular, upper_half(matrix_type::block_triangular), 3},
+      {twice, block_diagonal, 6}, {singular, lower_half(matrix_type::general), 6}};
   const core_watch no_leaks;
   for (int i = 0; const defect& d : defects) {
     SCOPED_TRACE(i++);

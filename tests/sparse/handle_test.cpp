@@ -17,8 +17,6 @@ using enum sparse_format;
 using enum row_placement;
 using complex = zeb_complex_double;
 
-constexpr sparse_matrix_descr block_diagonal{26, 40, 50}, unit_lower{23, 40, 51};
-
 struct csr_arguments {
   int base = 1, rows = 2, cols = 3;
   std::vector<int> starts = {3, 1}, ends = {4, 3}, indices = {3, 1, 2};
@@ -151,8 +149,16 @@ TEST(sparse_create, a_matrix_without_entries_needs_no_values) {
 TEST(sparse_hints, are_checked) {
   const stored_matrix<double> a(integer_sparse<double>(6, 6));
   const std::pair<sparse_matrix_descr, int> descriptors[] = {
-      {{20, 0, 0}, 0},   {{24, 0, 51}, 0},  {{26, 0, 50}, 0},  {{21, 42, 51}, 0}, {{19, 40, 50}, 3},
-      {{27, 40, 50}, 3}, {{22, 43, 50}, 3}, {{25, 39, 50}, 3}, {{23, 40, 52}, 3}, {{26, 40, 0}, 3}};
+      {general, 0},
+      {{matrix_type::diagonal, 0, diag_type::unit}, 0},
+      {{matrix_type::block_diagonal, 0, diag_type::non_unit}, 0},
+      {{matrix_type::symmetric, fill_mode::full, diag_type::unit}, 0},
+      {lower_half(matrix_type::general - 1), 3},
+      {lower_half(matrix_type::block_diagonal + 1), 3},
+      {{matrix_type::hermitian, fill_mode::full + 1, diag_type::non_unit}, 3},
+      {{matrix_type::block_triangular, fill_mode::lower - 1, diag_type::non_unit}, 3},
+      {lower_half(matrix_type::triangular, diag_type::unit + 1), 3},
+      {{matrix_type::block_diagonal, fill_mode::lower, 0}, 3}};
   for (const auto set : {zeb_sparse_set_mv_hint_i4, zeb_sparse_set_dotmv_hint_i4,
                          zeb_sparse_set_sv_hint_i4, zeb_sparse_set_symgs_hint_i4}) {
     for (const auto& [descr, expected] : descriptors) EXPECT_EQ(set(a, 12, descr, 1), expected);
@@ -172,9 +178,9 @@ TEST(sparse_hints, are_checked) {
 
 TEST(sparse_hints, are_renewed_rather_than_repeated) {
   const stored_matrix<double> a(integer_sparse<double>(6, 6));
-  zeb_sparse_set_mm_hint_i4(a, 10, {20, 1, 2}, 101, 4, 7);
-  zeb_sparse_set_mm_hint_i4(a, 10, {20, 1, 2}, 102, 4, 8);
-  zeb_sparse_set_mm_hint_i4(a, 10, {20, 3, 4}, 101, 4, 9);
+  zeb_sparse_set_mm_hint_i4(a, 10, {matrix_type::general, 1, 2}, 101, 4, 7);
+  zeb_sparse_set_mm_hint_i4(a, 10, {matrix_type::general, 1, 2}, 102, 4, 8);
+  zeb_sparse_set_mm_hint_i4(a, 10, {matrix_type::general, 3, 4}, 101, 4, 9);
   EXPECT_EQ(a->mm_hints->expected_calls, 9);
   EXPECT_EQ(a->mm_hints->next->expected_calls, 8);
   EXPECT_EQ(a->mm_hints->next->next, nullptr);
@@ -216,7 +222,7 @@ TEST(sparse_optimize, packs_four_arrays_only_for_a_new_hint_on_csr_or_bsr) {
     const stored_matrix<double> a(integer_sparse<double>(6, 6), {format, 0, with_gaps});
     EXPECT_EQ(zeb_sparse_optimize_i4(a), 0);
     EXPECT_FALSE(a->own_record->three_array);
-    zeb_sparse_set_sm_hint_i4(a, 10, {20, 0, 0}, 102, 1, 1);
+    zeb_sparse_set_sm_hint_i4(a, 10, general, 102, 1, 1);
     EXPECT_EQ(zeb_sparse_optimize_i4(a), 0) << "a hint that is declined is no error";
     EXPECT_EQ(a->own_record->three_array, format != csc);
   }

@@ -16,6 +16,26 @@
 namespace zeb::test {
 
 using zeb::sparse::sparse_format;
+namespace matrix_type = zeb::sparse::matrix_type;
+namespace fill_mode = zeb::sparse::fill_mode;
+namespace diag_type = zeb::sparse::diag_type;
+
+/// A matrix of this type, of which only one triangle counts.
+constexpr sparse_matrix_descr lower_half(int type, int diag = diag_type::non_unit) {
+  return {type, fill_mode::lower, diag};
+}
+constexpr sparse_matrix_descr upper_half(int type, int diag = diag_type::non_unit) {
+  return {type, fill_mode::upper, diag};
+}
+
+constexpr auto lower = lower_half(matrix_type::triangular);
+constexpr auto upper = upper_half(matrix_type::triangular);
+constexpr auto unit_lower = lower_half(matrix_type::triangular, diag_type::unit);
+constexpr auto unit_upper = upper_half(matrix_type::triangular, diag_type::unit);
+constexpr auto block_lower = lower_half(matrix_type::block_triangular);
+constexpr auto unit_block_lower = lower_half(matrix_type::block_triangular, diag_type::unit);
+constexpr auto diagonal_only = lower_half(matrix_type::diagonal);
+constexpr auto block_diagonal = lower_half(matrix_type::block_diagonal);
 
 constexpr int operations[] = {ZEB_SPARSE_PLAIN, ZEB_SPARSE_TRANSPOSED,
                               ZEB_SPARSE_CONJUGATE_TRANSPOSED};

@@ -10,18 +10,7 @@ namespace zeb::test {
 
 namespace op = zeb::sparse::op;
 namespace status = zeb::sparse::status;
-namespace matrix_type = zeb::sparse::matrix_type;
-namespace fill_mode = zeb::sparse::fill_mode;
-namespace diag_type = zeb::sparse::diag_type;
 namespace dense_layout = zeb::sparse::dense_layout;
-
-constexpr sparse_matrix_descr lower(int type, int diag = diag_type::non_unit) {
-  return {type, fill_mode::lower, diag};
-}
-
-constexpr sparse_matrix_descr upper(int type, int diag = diag_type::non_unit) {
-  return {type, fill_mode::upper, diag};
-}
 
 inline std::vector<sparse_matrix_descr> all_descriptors() {
   std::vector<sparse_matrix_descr> all{general};

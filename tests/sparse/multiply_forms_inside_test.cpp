@@ -170,7 +170,7 @@ TEST(forms, slices_of_any_height_and_in_several_parts) {
 
 TEST(forms, a_block_triangle_is_multiplied_part_by_part) {
   const sparse<double> model = integer_sparse<double>(20, 20);
-  const auto descr = lower(matrix_type::block_triangular, diag_type::unit);
+  const auto descr = lower_half(matrix_type::block_triangular, diag_type::unit);
   const stored_matrix<double> a(model, {sparse_format::bsr, 0, {}, 2});
   const product_case<double> product(model_of(model, 2, op::plain, descr), true);
   const zeb::sparse::sparse_partition_block parts{{0, 3, 3, 10}, 3};

@@ -249,12 +249,13 @@ TEST(multiply, default_kernels_agree_on_any_number_of_threads) {
   const storage_form forms[] = {{sparse_format::csr},
                                 {sparse_format::csc, 1, row_placement::with_gaps},
                                 {sparse_format::bsr, 1, {}, 2, dense_layout::column_major}};
-  const sparse_matrix_descr descriptors[] = {general,
-                                             upper(matrix_type::symmetric),
-                                             lower(matrix_type::hermitian, diag_type::unit),
-                                             lower(matrix_type::triangular),
-                                             upper(matrix_type::block_triangular, diag_type::unit),
-                                             lower(matrix_type::diagonal)};
+  const sparse_matrix_descr descriptors[] = {
+      general,
+      upper_half(matrix_type::symmetric),
+      lower_half(matrix_type::hermitian, diag_type::unit),
+      lower,
+      upper_half(matrix_type::block_triangular, diag_type::unit),
+      diagonal_only};
   for (const sparse<T>& model : large_matrices<T>()) {
     ASSERT_GT(std::ssize(model.entries), fewest_entries_for_threads);
     for (const storage_form form : forms) {
@@ -280,10 +281,10 @@ TEST(multiply, executors_agree_on_any_number_of_threads) {
     int calls;
   } rows[] = {{csr, general, ZEB_SPARSE_CALLS_FOR_ESB},
               {csr, general, ZEB_SPARSE_CALLS_FOR_DIA},
-              {csr, upper(matrix_type::symmetric), any_calls},
+              {csr, upper_half(matrix_type::symmetric), any_calls},
               {bsr, general, any_calls},
-              {bsr, lower(matrix_type::triangular), any_calls},
-              {bsr, upper(matrix_type::block_triangular), any_calls}};
+              {bsr, lower, any_calls},
+              {bsr, upper_half(matrix_type::block_triangular), any_calls}};
   for (const auto& row : rows) {
     SCOPED_TRACE(describe(row.form, row.descr.type, row.calls));
     const sparse<T> op_a = model_of(model, row.form.block_size, op::transposed, row.descr);
@@ -338,7 +339,7 @@ TEST(multiply, the_dot_product_has_the_same_bits_on_any_number_of_threads) {
 
 TEST(multiply, many_threads_share_one_handle) {
   const sparse<double> model = integer_band<double>(4200, 9, 40);
-  const auto symmetric = upper(matrix_type::symmetric);
+  const auto symmetric = upper_half(matrix_type::symmetric);
   const stored_matrix<double> a(model);
   optimize_products(a, op::plain, general, ZEB_SPARSE_CALLS_FOR_ESB);
   const product_case<double> plain(model, true), dense(model, true, 4);
@@ -354,7 +355,7 @@ TEST(multiply, many_threads_share_one_handle) {
 TEST(multiply, a_handle_that_was_refused_memory_in_optimize_still_multiplies) {
   using T = zeb_complex_float;
   const sparse<T> model = integer_sparse<T>(18, 18);
-  const auto symmetric = lower(matrix_type::symmetric);
+  const auto symmetric = lower_half(matrix_type::symmetric);
   const std::pair<storage_form, int> rows[] = {{{}, ZEB_SPARSE_CALLS_FOR_ESB},
                                                {{}, ZEB_SPARSE_CALLS_FOR_DIA},
                                                {{}, any_calls},
@@ -362,7 +363,7 @@ TEST(multiply, a_handle_that_was_refused_memory_in_optimize_still_multiplies) {
   const std::pair<int, sparse_matrix_descr> calls[] = {{op::conjugate_transposed, general},
                                                        {op::transposed, general},
                                                        {op::plain, symmetric},
-                                                       {op::plain, upper(matrix_type::triangular)}};
+                                                       {op::plain, upper}};
   for (const auto& row : rows) {
     sparse_arrays<T> arrays(model, row.first);
     SCOPED_TRACE(describe(row.first, row.second));
@@ -386,7 +387,7 @@ TEST(multiply, a_handle_that_was_refused_memory_in_optimize_still_multiplies) {
 
 TEST(multiply, only_the_first_request_of_a_merged_product_is_needed) {
   const sparse<double> model = integer_band<double>(4200, 9, 40);
-  const auto descr = upper(matrix_type::symmetric);
+  const auto descr = upper_half(matrix_type::symmetric);
   const stored_matrix<double> a(model);
   const product_case<double> product(model_of(model, 1, op::plain, descr), true);
   const thread_override count(3);
@@ -420,14 +421,18 @@ TEST(multiply, wrong_arguments_are_answered_in_their_order) {
     int operation;
     sparse_matrix_descr descr;
     int answer;
-  } rows[] = {{nullptr, 9, general, status::null_argument},
-              {pattern, 13, general, status::invalid},
-              {a, op::plain, {27, 40, 50}, status::invalid},
-              {a, op::plain, {21, 43, 50}, status::invalid},
-              {a, op::plain, {24, 40, 52}, status::invalid},
-              {a, op::plain, {20, 7, 0}, status::ok},
-              {pattern, op::plain, general, status::unsupported},
-              {single, op::plain, general, status::unsupported}};
+  } rows[] = {
+      {nullptr, 9, general, status::null_argument},
+      {pattern, 13, general, status::invalid},
+      {a, op::plain, lower_half(matrix_type::block_diagonal + 1), status::invalid},
+      {a,
+       op::plain,
+       {matrix_type::symmetric, fill_mode::full + 1, diag_type::non_unit},
+       status::invalid},
+      {a, op::plain, lower_half(matrix_type::diagonal, diag_type::unit + 1), status::invalid},
+      {a, op::plain, {matrix_type::general, 7, 0}, status::ok},
+      {pattern, op::plain, general, status::unsupported},
+      {single, op::plain, general, status::unsupported}};
   for (const auto& row : rows) {
     SCOPED_TRACE(describe_call(row.operation, row.descr));
     EXPECT_TRUE(product.mv(row.a, row.operation, row.descr, row.answer));

@@ -161,8 +161,8 @@ TEST(solve_formats_in_parallel, share_the_columns_of_zero_based_matrices) {
   const auto x = random_matrix<double>(model.rows, columns);
   const auto solve = [&](sparse_format format) {
     matrix<double> y = x;
-    EXPECT_EQ(zeb_sparse_d_trsm_i4(10, 2, stored_matrix(model, {format}), {23, 40, 50}, 102,
-                                   x.data(), columns, x.ld(), y.data(), y.ld()),
+    EXPECT_EQ(zeb_sparse_d_trsm_i4(10, 2, stored_matrix(model, {format}), lower, 102, x.data(),
+                                   columns, x.ld(), y.data(), y.ld()),
               0);
     return y;
   };
@@ -185,7 +185,7 @@ TYPED_TEST(solve_formats, a_block_diagonal_hint_serves_its_own_calls) {
     for (const int diag : {51, 50}) {
       for (const int operation : {10, 11, 12}) {
         SCOPED_TRACE(describe(how, diag, operation));
-        const sparse_matrix_descr descr{26, 0, diag};
+        const sparse_matrix_descr descr{matrix_type::block_diagonal, 0, diag};
         const auto m = solved_matrix(dense, how.block_size, operation, descr);
         expect_trsm(6, a, m, operation, descr, 102);
         for (const int layout : {101, 102})
@@ -207,11 +207,11 @@ TEST(solve_entries, whole_blocks_report_a_singular_one_and_refused_memory) {
     dense(6, 6) = dense(6, 7) = dense(7, 6) = dense(7, 7) = filler;
     const auto a = stored_as({sparse_format::bsr, 0, row_placement::three_arrays, 2}, dense);
     for (const int operation : {10, 11}) {
-      EXPECT_EQ(zeb_sparse_d_trsv_i4(operation, 1, a, {25, 40, 50}, x.data(), y.data()), 3);
-      EXPECT_EQ(zeb_sparse_d_trsv_i4(operation, 1, a, {25, 40, 51}, x.data(), y.data()), 0);
+      EXPECT_EQ(zeb_sparse_d_trsv_i4(operation, 1, a, block_lower, x.data(), y.data()), 3);
+      EXPECT_EQ(zeb_sparse_d_trsv_i4(operation, 1, a, unit_block_lower, x.data(), y.data()), 0);
     }
     const core_watch refusing(core_watch::all);
-    EXPECT_EQ(zeb_sparse_d_trsv_i4(10, 1, a, {26, 40, 50}, x.data(), y.data()), 2);
+    EXPECT_EQ(zeb_sparse_d_trsv_i4(10, 1, a, block_diagonal, x.data(), y.data()), 2);
   }
 }
 
@@ -228,12 +228,18 @@ TEST(solve_entries, the_first_failing_check_decides_and_y_stays) {
 
   const auto x = random_matrix<double>(order, 1);
   auto y = x;
-  const sparse_matrix_descr lower{23, 40, 50};
   const std::tuple<int, sparse_matrix_handle*, int, sparse_matrix_descr> cases[] = {
-      {1, nullptr, 13, lower}, {3, a, 13, lower},        {3, a, 10, {27, 40, 50}},
-      {3, a, 10, {23, 0, 50}}, {3, a, 10, {24, 0, 0}},   {5, no_record, 10, lower},
-      {3, wide, 10, lower},    {6, crossed, 10, lower},  {6, other_type, 10, lower},
-      {0, empty, 10, lower},   {6, no_values, 10, lower}};
+      {1, nullptr, 13, lower},
+      {3, a, 13, lower},
+      {3, a, 10, lower_half(matrix_type::block_diagonal + 1)},
+      {3, a, 10, {matrix_type::triangular, 0, diag_type::non_unit}},
+      {3, a, 10, {matrix_type::diagonal, 0, 0}},
+      {5, no_record, 10, lower},
+      {3, wide, 10, lower},
+      {6, crossed, 10, lower},
+      {6, other_type, 10, lower},
+      {0, empty, 10, lower},
+      {6, no_values, 10, lower}};
   for (const auto& [status, handle, operation, descr] : cases) {
     EXPECT_EQ(zeb_sparse_d_trsv_i4(operation, 2, handle, descr, x.data(), y.data()), status);
     EXPECT_EQ(zeb_sparse_d_trsm_i4(operation, 2, handle, descr, 102, x.data(), 1, 0, y.data(), 0),

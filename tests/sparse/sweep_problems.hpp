@@ -9,6 +9,12 @@
 
 namespace zeb::test {
 
+/// The symmetric matrix of both triangles, as a Gauss-Seidel step takes it, or of one.
+constexpr sparse_matrix_descr as_stored{matrix_type::symmetric, fill_mode::full,
+                                        diag_type::non_unit};
+constexpr auto from_lower = lower_half(matrix_type::symmetric);
+constexpr auto from_upper = upper_half(matrix_type::symmetric);
+
 using links = std::set<std::pair<int, int>>;
 
 /// A diagonal and these places with their mirror images. The values are small integers without any

@@ -31,8 +31,6 @@ ZEB_MV_SYMGS_KER(zeb_sparse_d_mv_symgs_ker_i4, double, double) noexcept {
 namespace zeb::test {
 namespace {
 
-constexpr sparse_matrix_descr as_stored{21, 42, 50}, from_lower{21, 40, 50}, from_upper{21, 41, 50};
-
 /// The same pattern with a dominant diagonal, so that rounding errors stay small.
 template <class T>
 csr_matrix<T> dominant(const csr_matrix<T>& a) {
@@ -212,8 +210,12 @@ TEST(symgs_inspector, declines_and_the_default_kernel_serves) {
   const auto without_last = part_of(cube, [](int i, int j) { return i != 728 || j != 727; });
   const auto twice = unsorted_and_split(cube, [](int i, int j) { return i == 7 && j == 7; });
   const std::pair<const csr_matrix<double>&, sparse_matrix_descr> cases[] = {
-      {cube, {20, 42, 50}},     {cube, {22, 40, 50}},     {cube, {23, 40, 50}},
-      {twice, from_lower},      {without_row, as_stored}, {without_column, as_stored},
+      {cube, {matrix_type::general, fill_mode::full, diag_type::non_unit}},
+      {cube, lower_half(matrix_type::hermitian)},
+      {cube, lower},
+      {twice, from_lower},
+      {without_row, as_stored},
+      {without_column, as_stored},
       {without_last, as_stored}};
   for (const auto& [stored, descr] : cases) {
     inspected a(stored);
@@ -222,8 +224,9 @@ TEST(symgs_inspector, declines_and_the_default_kernel_serves) {
     expect_steps(a, descr);
   }
   inspected a(cube);
-  EXPECT_FALSE(a.inspect_symgs(as_stored, 8, 11).executor ||
-               a.inspect_symgs({21, 42, 51}).executor);
+  EXPECT_FALSE(
+      a.inspect_symgs(as_stored, 8, 11).executor ||
+      a.inspect_symgs({matrix_type::symmetric, fill_mode::full, diag_type::unit}).executor);
   zeb_sparse_set_symgs_hint_i4(a, 10, from_upper, 100);
   expect_steps(a, from_upper);
   EXPECT_EQ(zeb_sparse_optimize_csr_symgs_mv_i4(a, a->symgs_hints->next->next.get(), 0), 0);
@@ -286,9 +289,9 @@ TEST(symgs_entries, a_refused_call_leaves_its_vectors) {
   };
   expect(6, 11, nullptr, as_stored);
   expect(1, 10, nullptr, as_stored);
-  expect(3, 10, a, {21, 0, 50});
+  expect(3, 10, a, {matrix_type::symmetric, 0, diag_type::non_unit});
   expect(3, 10, wide, from_upper);
-  expect(3, 10, tall, {20, 0, 0});
+  expect(3, 10, tall, general);
   expect(6, 10, other_type, as_stored);
   for (const sparse_matrix_descr descr : {as_stored, from_lower, from_upper}) {
     for (auto* singular : {&zero, &missing}) {
@@ -326,9 +329,9 @@ TEST(symgs_analysis, serves_triangular_solves_with_the_matrix_as_stored) {
     a.inspect_symgs(as_stored);
     EXPECT_TRUE(is_swept(10, from_upper));
     EXPECT_TRUE(a.solves(10, from_lower));
-    EXPECT_FALSE(is_swept(10, from_upper, 2) || is_swept(11, from_upper) ||
-                 is_swept(10, as_stored) || is_swept(10, {21, 41, 51}) ||
-                 is_swept(10, {23, 41, 50}));
+    EXPECT_FALSE(
+        is_swept(10, from_upper, 2) || is_swept(11, from_upper) || is_swept(10, as_stored) ||
+        is_swept(10, upper_half(matrix_type::symmetric, diag_type::unit)) || is_swept(10, upper));
 
     a->own_record->opt_data->analysis.reset();
     EXPECT_STREQ(a.solves(10, from_upper).message(), "status 5");
@@ -337,7 +340,6 @@ TEST(symgs_analysis, serves_triangular_solves_with_the_matrix_as_stored) {
 
 /// Steps and solves on one handle, from several threads of an application and from its tasks.
 TEST(symgs_analysis, serves_calls_that_overlap) {
-  constexpr sparse_matrix_descr upper{23, 41, 50};
   for (const int analysed_for : {1, 8}) {
     inspected a(dominant(integer_cube<double>(13)));
     a.inspect_symgs(as_stored, analysed_for);
@@ -369,7 +371,7 @@ template <class T>
 void expect_products(const inspected<T>& a, sparse_matrix_descr symmetric = as_stored) {
   const auto x = integer_matrix<T>(a.arrays.rows, 1),
              start = integer_matrix<T>(a.arrays.rows, 1, 2);
-  for (const sparse_matrix_descr descr : {symmetric, {23, 40, 50}, {23, 41, 50}}) {
+  for (const sparse_matrix_descr descr : {symmetric, lower, upper}) {
     const T beta = descr.type == 23 && descr.fill == 40 ? T{1} : T{0};
     auto expected = times(meant_by(a.arrays, descr), x);
     T dot{0}, found{7};
@@ -412,8 +414,8 @@ TEST(symgs_analysis, other_products_take_the_default_path) {
     return layer::sparse_mv(operation, alpha, a.get(), descr, x.data(), beta, y.data());
   };
   EXPECT_EQ(multiply(10, 2, as_stored, 0) + multiply(10, 1, as_stored, 1) +
-                multiply(11, 1, as_stored, 0) + multiply(10, 1, {23, 40, 50}, 0) +
-                multiply(10, 1, {23, 41, 50}, 1) + multiply(10, 1, {23, 41, 51}, 0),
+                multiply(11, 1, as_stored, 0) + multiply(10, 1, lower, 0) +
+                multiply(10, 1, upper, 1) + multiply(10, 1, unit_upper, 0),
             0);
   EXPECT_EQ(product_calls, 0);
   a->own_record->opt_data->analysis.reset();
@@ -430,14 +432,14 @@ TYPED_TEST(symgs, shares_a_handle_with_other_hints_in_any_order) {
     for (const int next : order) {
       if (next == 0) zeb_sparse_set_mv_hint_i4(a, 10, from_lower, 100);
       if (next == 0) zeb_sparse_optimize_i4(a);
-      if (next == 1) a.inspect_trsv(11, {23, 40, 51});
+      if (next == 1) a.inspect_trsv(11, unit_lower);
       if (next >= 2) a.inspect_symgs(next == 2 ? from_lower : as_stored);
       ASSERT_EQ(a.status, 0);
     }
     expect_steps(a, from_lower);
     expect_steps(a, as_stored);
     expect_products(a, from_lower);
-    EXPECT_TRUE(a.solves(11, {23, 40, 51}) && a.solves(10, from_upper));
+    EXPECT_TRUE(a.solves(11, unit_lower) && a.solves(10, from_upper));
   } while (std::ranges::next_permutation(order).found);
 }
 
@@ -446,9 +448,9 @@ TEST(symgs_analysis, is_not_built_on_the_conjugated_mirror_of_a_symmetric_produc
   const auto large_diagonal = [](int i, int j, T value) { return i == j ? T{128} : value; };
   inspected a(with_values(integer_cube<T>(8), large_diagonal));
   handle product;
-  ASSERT_EQ(zeb_sparse_sypr_i4(10, a, a, {22, 40, 50}, 90, product.out()), 0);
-  EXPECT_TRUE(a.inspect_trsv(11, {23, 40, 50}).executor && a.inspect_symgs(from_lower).executor);
-  EXPECT_TRUE(a.solves(11, {23, 40, 50}));
+  ASSERT_EQ(zeb_sparse_sypr_i4(10, a, a, lower_half(matrix_type::hermitian), 90, product.out()), 0);
+  EXPECT_TRUE(a.inspect_trsv(11, lower).executor && a.inspect_symgs(from_lower).executor);
+  EXPECT_TRUE(a.solves(11, lower));
   expect_steps(a, from_lower);
 }
 

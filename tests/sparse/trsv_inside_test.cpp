@@ -22,9 +22,6 @@ bool is_serial(const sparse_hint_record& hint) {
   return hint.executor == solve_executors<T>::trsv_seq_exec;
 }
 
-constexpr sparse_matrix_descr lower{23, 40, 50}, unit_lower{23, 40, 51};
-constexpr sparse_matrix_descr upper{23, 41, 50}, unit_upper{23, 41, 51};
-
 struct setting {
   int threads, chunk, cpu_code;
 };
@@ -78,8 +75,10 @@ TYPED_TEST(trsv, on_every_instruction_set) {
 TYPED_TEST(trsv, a_diagonal_matrix_ignores_all_other_entries) {
   using T = TypeParam;
   inspected a(random_pattern<T>(50, 2, 1));
-  for (const sparse_matrix_descr descr :
-       {sparse_matrix_descr{24, 0, 51}, {24, 40, 50}, {26, 41, 50}, {26, 0, 51}}) {
+  for (const sparse_matrix_descr descr : {diagonal_only,
+                                          {matrix_type::diagonal, 0, diag_type::unit},
+                                          upper_half(matrix_type::block_diagonal),
+                                          {matrix_type::block_diagonal, 0, diag_type::unit}}) {
     for (const int operation : {10, 11, 12}) {
       const auto& hint = a.inspect_trsv(operation, descr);
       EXPECT_EQ(bool(hint.executor), operation != 12 || is_complex<T>);
@@ -118,9 +117,12 @@ TEST(trsv_inspector, refuses_what_it_cannot_serve_and_the_call_still_works) {
     int operation;
     sparse_matrix_descr descr;
     int status;
-  } cases[] = {{cube, 10, {23, 42, 50}, 6}, {cube, 10, {24, 42, 50}, 6},
-               {cube, 10, {20, 40, 50}, 6}, {cube, 12, lower, 0},
-               {twice, 10, upper, 6},       {twice, 11, {24, 40, 50}, 6}};
+  } cases[] = {{cube, 10, {matrix_type::triangular, fill_mode::full, diag_type::non_unit}, 6},
+               {cube, 10, {matrix_type::diagonal, fill_mode::full, diag_type::non_unit}, 6},
+               {cube, 10, lower_half(matrix_type::general), 6},
+               {cube, 12, lower, 0},
+               {twice, 10, upper, 6},
+               {twice, 11, diagonal_only, 6}};
   for (const auto& [stored, operation, descr, status] : cases) {
     inspected a(stored);
     EXPECT_FALSE(a.inspect_trsv(operation, descr).executor);
@@ -186,7 +188,7 @@ TYPED_TEST(trsv, both_factors_in_one_handle_with_their_hints_in_any_order) {
         if (next < 3) {
           EXPECT_TRUE(a.inspect_trsv(hints[next].first, hints[next].second, threads).executor);
         } else {
-          zeb_sparse_set_mv_hint_i4(a, 10, {21, 40, 50}, 100);
+          zeb_sparse_set_mv_hint_i4(a, 10, from_lower, 100);
           EXPECT_EQ(zeb_sparse_optimize_i4(a), 0);
         }
       }
@@ -199,7 +201,7 @@ TEST(trsv_inspector, a_zero_pivot_is_found_each_time_and_earlier_hints_keep_work
   const auto zero_pivot = [](int i, int j, double value) { return i == 99 && j == 99 ? 0 : value; };
   inspected a(with_values(integer_cube<double>(9), zero_pivot));
   EXPECT_TRUE(is_parallel<double>(a.inspect_trsv(10, unit_lower)));
-  for (const sparse_matrix_descr descr : {upper, upper, lower, {24, 40, 50}}) {
+  for (const sparse_matrix_descr descr : {upper, upper, lower, diagonal_only}) {
     EXPECT_FALSE(a.inspect_trsv(10, descr).executor);
     EXPECT_EQ(a.status, 3);
     EXPECT_TRUE(a.solves(10, unit_lower));
@@ -240,8 +242,8 @@ TEST(trsv_inspector, a_unit_triangle_needs_no_stored_diagonal_and_serves_no_othe
     }
   }
   inspected a(cube);
-  a.inspect_trsv(10, {25, 40, 51});
-  EXPECT_TRUE(a.solves(10, {25, 40, 50}));
+  a.inspect_trsv(10, unit_block_lower);
+  EXPECT_TRUE(a.solves(10, block_lower));
 }
 
 TEST(trsv_sweeps, long_preparation_loops_and_many_levels_in_any_arena) {
