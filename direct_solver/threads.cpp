@@ -1,4 +1,4 @@
-/// The solver's thread counts, and the counter from which its kernels draw panels.
+/// The solver's thread counts, and a counter of panels.
 
 #include "zeb/direct_solver/threads.h"
 

@@ -4,9 +4,9 @@
 #include <cstdint>
 
 #include "core/openblas.hpp"
-#include "zeb/lapack.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/lapack/auxiliary.hpp"
+#include "zeb_core/lapack/eigen.hpp"
 #include "zeb_core/lapack/packed_triangle.hpp"
 #include "zeb_core/lapack/reductions.hpp"
 #include "zeb_core/scratch.hpp"
@@ -25,7 +25,7 @@ void reduce_full_copy(char uplo, int n, T* ap, real_t<T>* d, real_t<T>* e, T* ta
   if (!full.granted_or_warn(name)) return hptd2(uplo, n, ap, d, e, tau, info);
 
   ppunpack(uplo, ap, n, 1, 1, n, n, full.data(), n);
-  layer::hetrd(uplo, n, full.data(), n, d, e, tau, full.data() + elements(n, n), lwork, info);
+  hetrd(uplo, n, full.data(), n, d, e, tau, full.data() + elements(n, n), lwork, info);
   pppack(uplo, ap, n, 1, 1, n, n, full.data(), n);
 }
 

@@ -127,8 +127,8 @@ int wrong_argument(char uplo, int n, int lda, int lwork) {
 }
 
 template <class T>
-void hetrd(char uplo, int n, T* a, int lda, real_t<T>* d, real_t<T>* e, T* tau, T* work, int lwork,
-           int& info) {
+void reduce(char uplo, int n, T* a, int lda, real_t<T>* d, real_t<T>* e, T* tau, T* work, int lwork,
+            int& info) {
   const routine_name<T> name("SYTRD", "HETRD");
   const int wrong = wrong_argument(uplo, n, lda, lwork);
   info = wrong == 0 ? 0 : bad_argument(name, wrong);
@@ -156,7 +156,7 @@ void hetrd(char uplo, int n, T* a, int lda, real_t<T>* d, real_t<T>* e, T* tau, 
 }  // namespace
 }  // namespace zeb::core
 
-#define ZEB_EXPORT_SYTRD(p, T, R) ZEB_DEFINE(zeb_lapack_x##p##sytrd, 10, zeb::core::hetrd<T>)
-#define ZEB_EXPORT_HETRD(p, T, R) ZEB_DEFINE(zeb_lapack_x##p##hetrd, 10, zeb::core::hetrd<T>)
+#define ZEB_EXPORT_SYTRD(p, T, R) ZEB_DEFINE(zeb_lapack_x##p##sytrd, 10, zeb::core::reduce<T>)
+#define ZEB_EXPORT_HETRD(p, T, R) ZEB_DEFINE(zeb_lapack_x##p##hetrd, 10, zeb::core::reduce<T>)
 ZEB_FOR_REAL_TYPES(ZEB_EXPORT_SYTRD)
 ZEB_FOR_COMPLEX_TYPES(ZEB_EXPORT_HETRD)

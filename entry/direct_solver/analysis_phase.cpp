@@ -7,6 +7,7 @@
 #include "entry/direct_solver/routes.hpp"
 #include "entry/direct_solver/variable_blocks.hpp"
 #include "zeb/direct_solver/graph.h"
+#include "zeb/direct_solver/position_map.h"
 #include "zeb_core/define.hpp"
 #include "zeb_core/direct_solver/tree.hpp"
 
@@ -31,6 +32,26 @@ bool is_diagonal(const matrix_pattern& a) {
 bool wants_scaling(const solver_state_base& state, bool has_values) {
   return state.settings.matching ||
          (is_indefinite(state.type) && state.settings.blocks == 0 && has_values);
+}
+
+/// The assembly lists for the upper triangle of a symmetric matrix.
+void build_symmetric_lists(const matrix_pattern& pattern, factor_structure& factor) {
+  const int n = factor.n, with_rows = 1;
+  const std::size_t entries = pattern.ja.size(), both_triangles = 2 * entries - n;
+  if (both_triangles >= INT32_MAX) throw std::bad_alloc();
+  array<int> full_start(n + 1), full_col(both_triangles), full_link(both_triangles);
+  array<int> mark(n), scatter(n), sort_work(n);
+  factor.assembly_start.resize(n + 1);
+  factor.assembly_source.resize(entries);
+  factor.assembly_scale.resize(entries);
+  factor.assembly_target.resize(entries);
+  zeb_kiv_invs_perm_mod_vortane(
+      &n, pattern.ia.data(), pattern.ja.data(), factor.perm.data(), factor.iperm.data(),
+      &factor.nsuper, factor.super_start.data(), nullptr, factor.index_start.data(),
+      factor.row_index.data(), factor.value_start.data(), factor.assembly_source.data(),
+      full_start.data(), full_col.data(), full_link.data(), mark.data(), scatter.data(),
+      sort_work.data(), factor.assembly_start.data(), factor.assembly_target.data(),
+      factor.assembly_scale.data(), &with_rows);
 }
 
 template <class T>
@@ -127,8 +148,11 @@ class pattern_analysis {
                      .threads = call_.threads},
                     state_);
     drop_graph();
-    build_assembly_lists(stored_pattern(), state_.match_iperm.data(), state_.type, call_.threads,
-                         state_);
+    if (is_unsymmetric(state_.type)) {
+      build_unsymmetric_lists(stored_pattern(), state_.match_iperm.data(), call_.threads, state_);
+    } else {
+      build_symmetric_lists(stored_pattern(), state_);
+    }
     state_.supernode_marks = array<int>(std::max(state_.nsuper, 2), 0);
     state_.report.factor_entries = state_.factor_entries;
     state_.report.operations = state_.operations;

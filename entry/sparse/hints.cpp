@@ -141,6 +141,8 @@ ZEB_DEFINE(zeb_sparse_set_symgs_hint_i4, 4, set_vector_hint<hint_list::symgs>)
 ZEB_DEFINE(zeb_sparse_set_mm_hint_i4, 6, set_matrix_hint<hint_list::mm>)
 ZEB_DEFINE(zeb_sparse_set_sm_hint_i4, 6, set_matrix_hint<hint_list::trsm>)
 
+ZEB_DEFINE(zeb_sparse_optimize_csr_symgs_mv_i4, 3, zeb_sparse_optimize_csr_symgs_i4)
+
 int zeb_sparse_set_memory_hint_i4(sparse_matrix_handle* a, int memory_hint) noexcept {
   if (a == nullptr) return status::null_argument;
   if (memory_hint != ZEB_SPARSE_MEMORY_NONE && memory_hint != ZEB_SPARSE_MEMORY_AGGRESSIVE)

@@ -23,3 +23,8 @@ if(NOT ZEB_SANITIZE)
   endforeach()
   add_test(NAME serv/install COMMAND ${CMAKE_CURRENT_LIST_DIR}/install_test.sh ${PROJECT_BINARY_DIR})
 endif()
+
+add_test(NAME serv/calls
+         COMMAND ${CMAKE_CURRENT_LIST_DIR}/calls_test.sh $<TARGET_SONAME_FILE:zeb_parallel>
+                 $<TARGET_OBJECTS:zeb_core>
+         COMMAND_EXPAND_LISTS)

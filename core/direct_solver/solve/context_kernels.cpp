@@ -3,7 +3,6 @@
 #include "core/direct_solver/factorization/panel_ranges.hpp"
 #include "core/direct_solver/solve/sweep.hpp"
 #include "zeb/direct_solver/solve.h"
-#include "zeb/direct_solver/threads.h"
 #include "zeb/serv.h"
 #include "zeb_core/define.hpp"
 #include "zeb_core/direct_solver/context_solve.hpp"
@@ -48,12 +47,10 @@ int sweep_from_disk(const solver_context<T>& context, direction way, sweep<T> jo
     return file_extent_of(context.layout, stream, runs[run], sizeof(T));
   };
   const auto is_run = [count](int run) { return run >= 0 && run < count; };
-  const auto draw = forward ? member_for<T, ZEB_KIV_PRECISIONS(get_panel)>
-                            : member_for<T, ZEB_KIV_PRECISIONS(get_inv_panel)>;
   const panel_files& files = files_of(context);
 
-  for (int next = forward ? 0 : count - 1, run = 0; is_run(next);) {
-    draw(&run, &next, 0);
+  for (int run = forward ? 0 : count - 1, next; is_run(run); run = next) {
+    next = forward ? run + 1 : run - 1;
     for (int stream = 0; stream < streams; ++stream) {
       const array<T>& buffer = stream == l_stream ? context.ooc.l_buffer : context.ooc.u_buffer;
       if (!files.read(extent(stream, run), buffer.data())) return ZEB_KIV_DISK;

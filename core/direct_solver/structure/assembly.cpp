@@ -1,31 +1,13 @@
-/// The assembly lists: where in the factor each entry of the matrix goes.
+/// The assembly lists of an unsymmetric matrix: where in the factor each of its entries goes.
 
 #include "core/direct_solver/structure/structure.hpp"
 #include "core/parallel.hpp"
-#include "zeb/direct_solver/position_map.h"
 #include "zeb_core/define.hpp"
 #include "zeb_core/direct_solver/position_map.hpp"
 #include "zeb_core/split.hpp"
 
 namespace zeb::direct_solver {
 namespace {
-
-void list_symmetric(const matrix_pattern& pattern, factor_structure& factor) {
-  const int n = factor.n, with_rows = 1;
-  const std::size_t entries = pattern.ja.size(), both_triangles = 2 * entries - n;
-  if (both_triangles >= INT32_MAX) throw std::bad_alloc();
-  array<int> full_start(n + 1), full_col(both_triangles), full_link(both_triangles);
-  array<int> mark(n), scatter(n), sort_work(n);
-  factor.assembly_start.resize(n + 1);
-  factor.assembly_target.resize(entries);
-  zeb_kiv_invs_perm_mod_vortane(
-      &n, pattern.ia.data(), pattern.ja.data(), factor.perm.data(), factor.iperm.data(),
-      &factor.nsuper, factor.super_start.data(), nullptr, factor.index_start.data(),
-      factor.row_index.data(), factor.value_start.data(), factor.assembly_source.data(),
-      full_start.data(), full_col.data(), full_link.data(), mark.data(), scatter.data(),
-      sort_work.data(), factor.assembly_start.data(), factor.assembly_target.data(),
-      factor.assembly_scale.data(), &with_rows);
-}
 
 /// Calls body(in_u, column, panel row, entry, caller's row) for all entries; each counts from 1,
 /// and the panel row is a row of the factor still. U is stored transposed.
@@ -87,18 +69,6 @@ void find_targets(share supernodes, factor_structure& factor) {
   }
 }
 
-void list_unsymmetric(const matrix_pattern& pattern, const int* matched_row, int threads,
-                      factor_structure& factor) {
-  distribute_entries(pattern, matched_row, factor);
-  const int* const starts = factor.index_start.data();
-  refusal_relay relay;
-  core::run_sections(std::min(threads, factor.nsuper / 1000), [&](int index, int sections) {
-    const share mine = share_by_entries(index, sections, starts, starts + 1, {0, factor.nsuper});
-    relay.guard([&] { find_targets(mine, factor); });
-  });
-  relay.pass_on();
-}
-
 /// Short rows by insertion; the others through their sorted places.
 void sort_with_companion(int count, int* keys, int* companion, int* places, int* copy) {
   if (count <= 16) {
@@ -120,15 +90,18 @@ void sort_with_companion(int count, int* keys, int* companion, int* places, int*
 
 }  // namespace
 
-void build_assembly_lists(const matrix_pattern& pattern, const int* matched_row, int type,
-                          int threads, factor_structure& factor) {
+void build_unsymmetric_lists(const matrix_pattern& pattern, const int* matched_row, int threads,
+                             factor_structure& factor) {
   factor.assembly_source.resize(pattern.ja.size());
   factor.assembly_scale.resize(pattern.ja.size());
-  if (is_unsymmetric(type)) {
-    list_unsymmetric(pattern, matched_row, threads, factor);
-  } else {
-    list_symmetric(pattern, factor);
-  }
+  distribute_entries(pattern, matched_row, factor);
+  const int* const starts = factor.index_start.data();
+  refusal_relay relay;
+  core::run_sections(std::min(threads, factor.nsuper / 1000), [&](int index, int sections) {
+    const share mine = share_by_entries(index, sections, starts, starts + 1, {0, factor.nsuper});
+    relay.guard([&] { find_targets(mine, factor); });
+  });
+  relay.pass_on();
 }
 
 }  // namespace zeb::direct_solver

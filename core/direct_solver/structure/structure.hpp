@@ -3,7 +3,7 @@
 ///   build_elimination_tree   the tree, with the ordering made a postorder of it
 ///   (the column counts, which the layer finds)
 ///   build_structure          supernodes, their tree and numbering, row lists, schedule
-///   build_assembly_lists     where the entries of the matrix go
+///   build_unsymmetric_lists  where the entries of the matrix go; the layer lists symmetric ones
 #pragma once
 
 #include <span>
@@ -34,10 +34,10 @@ struct structure_options {
 void build_structure(const graph_context& graph, const structure_options& options,
                      factor_structure& factor);
 
-/// For the upper triangle of a symmetric matrix, or all of an unsymmetric one. Unless
-/// `matched_row` is null, it gives for each row of the pattern the row that the ordering saw.
-void build_assembly_lists(const matrix_pattern& pattern, const int* matched_row, int type,
-                          int threads, factor_structure& factor);
+/// Fills the assembly lists. Unless `matched_row` is null, it gives for each row of the pattern the
+/// row that the ordering saw.
+void build_unsymmetric_lists(const matrix_pattern& pattern, const int* matched_row, int threads,
+                             factor_structure& factor);
 
 /// Counts to starts: entry k + 1 holds the count of item k on entry, and entry k its start on
 /// return, the first of them `base`.

@@ -193,5 +193,3 @@ int symgs_def(ZEB_SYMGS_OPERANDS(T), int type, int fill, int diag) {
   ZEB_DEFINE(zeb_sparse_##p##_csr__g_n_symgs_def_i4, 12, zeb::sparse::symgs_def<T>) \
   ZEB_DEFINE(zeb_sparse_##p##_csr__g_n_symgs_mv_def_i4, 13, zeb::sparse::symgs_mv_def<T>)
 ZEB_FOR_ALL_TYPES(ZEB_EXPORT_SYMGS)
-
-ZEB_DEFINE(zeb_sparse_optimize_csr_symgs_mv_i4, 3, zeb_sparse_optimize_csr_symgs_i4)

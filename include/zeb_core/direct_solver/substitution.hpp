@@ -14,12 +14,12 @@
 #include <cstdlib>
 #include <utility>
 
-#include "zeb/lapack.hpp"
 #include "zeb_core/blas.hpp"
 #include "zeb_core/column_loops.hpp"
 #include "zeb_core/direct_solver/solve_kernels.hpp"
 #include "zeb_core/direct_solver/solve_kind.hpp"
 #include "zeb_core/direct_solver/supernode.hpp"
+#include "zeb_core/lapack/auxiliary.hpp"
 
 namespace zeb::direct_solver {
 
@@ -142,7 +142,7 @@ void apply_interchanges(int width, const int* pivots, vectors<T> x, arithmetic b
   for (int j = 0; j < x.count; ++j) {
     T* const column = x.column(j);
     if (by == arithmetic::blas) {
-      layer::laswp(1, column, width, 1, width - 1, pivots, 1);
+      core::laswp(1, column, width, 1, width - 1, pivots, 1);
     } else {
       for (int i = 0; i < width - 1; ++i) std::swap(column[i], column[pivots[i] - 1]);
     }

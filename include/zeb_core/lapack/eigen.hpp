@@ -76,6 +76,7 @@ inline constexpr overloads<ZEB_ALL(zeb_lapack_, larf)> larf;
 inline constexpr overloads<ZEB_ALL(zeb_lapack_, larfy)> larfy;
 inline constexpr overloads<ZEB_ALL(zeb_lapack_x, latrd)> latrd;
 inline constexpr overloads<ZEB_ALL(zeb_lapack_, latrd_compute_w)> latrd_compute_w;
+inline constexpr overloads<ZEB_REAL(zeb_lapack_x, sytrd), ZEB_COMPLEX(zeb_lapack_x, hetrd)> hetrd;
 inline constexpr overloads<ZEB_REAL(zeb_lapack_, labad)> labad;
 
 template <class T>
