@@ -10,7 +10,14 @@ set(index ${PROJECT_BINARY_DIR}/functions.txt)
 set(indexer ${PROJECT_SOURCE_DIR}/scripts/index-functions)
 add_custom_command(OUTPUT ${index} DEPENDS ${indexer} ${public_headers}
                    COMMAND ${indexer} ${CMAKE_C_COMPILER} ${PROJECT_SOURCE_DIR}/include ${index})
-add_custom_target(zeb_index ALL DEPENDS ${index})
+
+# One for ourselves, with the functions by which the two libraries call each other.
+file(GLOB_RECURSE all_headers CONFIGURE_DEPENDS include/*.h include/*.hpp)
+set(full_index ${PROJECT_BINARY_DIR}/all-functions.txt)
+add_custom_command(OUTPUT ${full_index} DEPENDS ${indexer} ${all_headers}
+                   COMMAND ${indexer} ${CMAKE_CXX_COMPILER} ${PROJECT_SOURCE_DIR}/include
+                           ${full_index} c++)
+add_custom_target(zeb_index ALL DEPENDS ${index} ${full_index})
 
 install(DIRECTORY include/zeb TYPE INCLUDE)
 install(FILES ${index} DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/zeb)

@@ -23,15 +23,17 @@ find "$prefix" -path '*/zeb/*' -name '*.hpp' | while read -r header; do
   c++ -std=c++17 -Wall -Wextra -Werror "${cflags[@]}" -fsyntax-only -include "$header" -x c++ /dev/null
 done
 
-# A pasted name can be found, and the index has every name that the layer exports.
+# A pasted name can be found. The index has every name that the layer exports, and our own index also
+# those of the core.
 index=$(find "$prefix" -name functions.txt)
 expect "void zeb_lapack_dgetrf(const int* m, const int* n, double* a, const int* lda, int* ipiv,\
  int* info);  // zeb/lapack/getrf.h" grep 'dgetrf(' "$index"
 not_in_index() {
-  comm -23 <(nm --dynamic --defined-only --format=just-symbols "$build/lib/libzeb_parallel.so" | sort) \
-    <(grep -oE 'zeb_\w+' "$index" | sort -u)
+  comm -23 <(nm --dynamic --defined-only --format=just-symbols "$build/lib/lib$2.so" | grep ^zeb_ | sort) \
+    <(grep -oE 'zeb_\w+' "$1" | sort -u)
 }
-expect "" not_in_index
+expect "" not_in_index "$index" zeb_parallel
+expect "" not_in_index "$build/all-functions.txt" zeb_core
 
 by_pkg_config() {
   cc "${strict[@]}" "${cflags[@]}" "$1" -o "$scratch/program" -Wl,--as-needed "${libs[@]}" &&
