@@ -1,5 +1,5 @@
-/// The names that pass on to a function of the core with another name. Every other name of the core
-/// reaches a program directly, since a program links both libraries.
+/// Two services that the core has under another spelling. The many routines that pass on to a
+/// serial kernel do so in their family's folder, as in lapack/entries.cpp.
 
 #include "zeb/serv.h"
 #include "zeb_core/verbose.hpp"

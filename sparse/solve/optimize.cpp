@@ -24,6 +24,7 @@ bool asks_for_threads(const sparse_matrix_handle& a, const sparse_hint_record& h
          hint.expected_calls >= 4;
 }
 
+/// The higher thresholds of entry/sparse/tuning.cpp, where a user's hints come from, overrule this.
 bool has_work_for_threads(const sparse_trsv_analysis& analysis) {
   return analysis.nlevels > 1 && analysis.rows / analysis.nlevels >= 4;
 }
