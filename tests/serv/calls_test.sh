@@ -19,7 +19,7 @@ END
 
 calls_up() {
   { nm -AD --defined-only "$layer" && nm -Ag "${objects[@]}"; } | awk -v services="^($thread_services)$" '
-    !sub(/.*zeb_core\.dir\/core\//, "core/") { if ($(NF - 1) != "U") above[$NF]; next }
+    !sub(/.*zeb_core\.dir\/(\.\/)?core\//, "core/") { if ($(NF - 1) != "U") above[$NF]; next }
     $(NF - 1) == "U" && $NF !~ services { calls[$1 " " $NF] = $NF }
     END { for (call in calls) if (calls[call] in above) print call }' |
     sed -E 's/\.o: / /; s/_[sdcz](1d|gemm|trsm|latrd|imatcopy)/_?\1/' | LC_ALL=C sort -u
