@@ -13,8 +13,8 @@
 namespace zeb::direct_solver {
 namespace {
 
-/// How often CGS is begun anew from the residual.
-constexpr int most_restarts = 5;
+/// How often CGS is run, each time for the residual that is left.
+constexpr int most_runs = 6;
 
 /// The context of a correction, apart from the one in which it may be solved.
 template <class T>
@@ -92,7 +92,7 @@ int solving(zeb_kiv_context* context) {
 template <class T>
 int refine(solver_call<T>& call, accuracy<T>& check) {
   const bool iterates = call.solving.cgs_digits > 0;
-  const int most_steps = iterates ? most_restarts : call.solving.most_steps;
+  const int most_steps = iterates ? most_runs : call.solving.most_steps;
   if (most_steps == 0 || check.is_finished()) return ZEB_KIV_SUCCESS;
   const array<T> best(elements(call.state.nrows, call.nrhs));
   int steps = 0, error = 0;

@@ -18,24 +18,24 @@ bool has_residual(const call_plan& call) {
   return is_whole_solve(call.phase) && call.solving.partial == 0;
 }
 
-/// Whoever allows no refinement gets what a factor without perturbed pivots gives, as long as half
-/// of the digits are right.
+/// Whoever allows no improvement gets what a factor without perturbed pivots gives, as long as half
+/// of the digits are right. Of those that CGS is asked for, the last may be missing.
 template <class T>
-int check_and_refine(solver_call<T>& call) {
-  const bool takes_any = call.solving.most_steps == 0 && call.factor().perturbed == 0;
-  accuracy<T> check(call, takes_any ? std::sqrt(std::numeric_limits<real_t<T>>::epsilon()) : 0);
-  const int error = refine(call, check);
-  return error != 0 ? error : check.verdict();
+double tolerance_of(const solver_call<T>& call) {
+  const solve_settings& settings = call.solving;
+  if (settings.cgs_digits > 0) return std::min(0.1, 10 * std::pow(10.0, -settings.cgs_digits));
+  const bool takes_any = settings.most_steps == 0 && call.factor().perturbed == 0;
+  return takes_any ? std::sqrt(std::numeric_limits<real_t<T>>::epsilon()) : 0;
 }
 
-/// The iteration measures its increments against the first solve, so its own word that it has
-/// converged or failed says little about x. The last of its digits may be missing.
 template <class T>
-int iterate_and_check(solver_call<T>& call) {
-  if (const int error = iterate_cgs(call, call.x)) return error;
-  accuracy<T> check(call, std::min(0.1, 10 * std::pow(10.0, -call.solving.cgs_digits)));
-  const int error = refine(call, check);
-  return error != 0 ? error : check.verdict();
+int check_and_improve(solver_call<T>& call) {
+  accuracy<T> check(call, tolerance_of(call));
+  if (const int error = refine(call, check)) return error;
+  const int verdict = check.verdict();
+  const bool is_plain = call.solving.most_steps == 0 && call.solving.cgs_digits == 0;
+  if (is_plain && verdict == ZEB_KIV_SUCCESS) call.factor().is_proven = true;
+  return verdict;
 }
 
 /// Round a complement no diagonal step stands between the forward and the backward one, so the two
@@ -59,16 +59,15 @@ template <class T>
 int solve_phase(solver_call<T>& call) {
   const solve_settings& settings = call.solving;
   const bool iterates = has_residual(call) && settings.cgs_digits > 0;
-  // Beside a factorization a check costs little, and it vouches for the factor too. Cholesky, which
-  // needs no choice of pivots, needs none.
-  const bool has_new_pivots =
-      phase_factorizes(call.phase) && !is_positive_definite(call.state.type);
-  const bool checks = has_residual(call) &&
-                      (settings.most_steps > 0 || has_new_pivots || call.factor().perturbed > 0);
+  // Beside a factorization one check costs little, and it vouches for the factor too. Cholesky,
+  // which needs no choice of pivots, needs none.
+  const factor_status& factor = call.factor();
+  const bool has_new_pivots = !factor.is_proven && !is_positive_definite(call.state.type);
+  const bool checks = has_residual(call) && (iterates || settings.most_steps > 0 ||
+                                             has_new_pivots || factor.perturbed > 0);
 
   // Whatever follows the first pass needs b, which is then replaced only at the very end.
-  const bool overwrites_at_once =
-      settings.overwrite_rhs && !iterates && !checks && !call.has_solved;
+  const bool overwrites_at_once = settings.overwrite_rhs && !checks && !call.has_solved;
   if (!call.has_solved) {
     const solve_pass<T> pass{
         .call = call, .b = call.b, .x = call.x, .overwrites_b = overwrites_at_once};
@@ -76,10 +75,8 @@ int solve_phase(solver_call<T>& call) {
     rescale_between_steps(pass);
   }
 
-  const int error = iterates ? iterate_and_check(call)
-                    : checks ? check_and_refine(call)
-                             : ZEB_KIV_SUCCESS;
-  // A refined x is never worse than the first one; what a failed iteration leaves may be anything.
+  const int error = checks ? check_and_improve(call) : ZEB_KIV_SUCCESS;
+  // An old factor's first x, which is all that a failed iteration leaves, may be anything.
   const bool delivers = error == ZEB_KIV_SUCCESS || (error == ZEB_KIV_INACCURATE && !iterates);
   if (delivers && settings.overwrite_rhs && !overwrites_at_once) {
     std::copy_n(call.x, elements(call.state.nrows, call.nrhs), call.b);

@@ -145,6 +145,28 @@ TEST(accuracy, a_full_row_may_round_more_than_others) {
   EXPECT_NEAR(x(n / 2, 0), 1.0 / n, 1e-6 / n);
 }
 
+// The pivots are too large to be replaced, and too small to be of use.
+TEST(accuracy, the_first_plain_solve_vouches_for_a_factor) {
+  const auto path = [](double diagonal) {
+    return with_values(grid_matrix(grid{60}, 1),
+                       [=](int i, int j, double value) { return i == j ? diagonal : value; });
+  };
+  for (const int type : {11, -2}) {
+    solver<double> s(type, path(1e-11), {{ZEB_KIV_PANEL_WIDTH, 1}});
+    ASSERT_EQ(s.run(12), 0);
+    ASSERT_EQ(s.parameters[ZEB_KIV_PERTURBED], 0);
+    matrix<double> b = right_hand_sides<double>(60), x = b;
+    for (int solve = 0; solve < 2; ++solve) EXPECT_EQ(s.run(33, b, x), ZEB_KIV_INACCURATE);
+
+    s.set_matrix(path(4));
+    ASSERT_EQ(s.run(22), 0);
+    for (const bool is_measured : {true, false}) {
+      EXPECT_EQ(s.run(33, b, x), 0);
+      EXPECT_EQ(s.report().backward_error >= 0, is_measured);
+    }
+  }
+}
+
 // Against three times the factor's matrix, every correction doubles the error.
 TEST(accuracy, a_correction_that_makes_x_worse_is_taken_back) {
   const csr_matrix<double> a = matrix_of_type<double>(11, grid{.nx = 9, .ny = 8, .unknowns = 2});
@@ -207,6 +229,24 @@ TEST(accuracy, cgs_solves_with_values_far_from_those_of_the_factor) {
       EXPECT_NEAR(x(0, 0), expected.first, tolerance) << describe(digits, values[0]);
       EXPECT_NEAR(x(1, 0), expected.second, tolerance) << describe(digits, values[0]);
     }
+  }
+}
+
+// Entries from 1e-8 to 1e8 make the iteration diverge, even from a solution that is right.
+TEST(accuracy, cgs_keeps_a_first_solution_that_has_its_digits) {
+  for (int seed = 1; seed <= 40; ++seed) {
+    random_numbers numbers(seed);
+    const csr_matrix<double> a = with_values(grid_matrix(grid{10, 10}, 1), [&](int, int, double) {
+      const double size = std::pow(10.0, 8 * numbers());
+      return size * numbers();
+    });
+    solver<double> s(11, a);
+    ASSERT_EQ(recommended(s).run(12), 0);
+    s.set({{ZEB_KIV_CGS_DIGITS, 8}});
+    const matrix<double> given = times(a, right_hand_sides<double>(a.rows));
+    matrix<double> b = given, x = b;
+    EXPECT_EQ(s.run(33, b, x), 0) << seed;
+    EXPECT_LT(backward_error(a, x, given), 1e-7) << seed;
   }
 }
 

@@ -204,6 +204,7 @@ TEST(change_list, leaves_other_supernodes_and_other_matrices_alone) {
 
   s.matrix_number = 1;
   EXPECT_EQ(s.panels(), of_first);
+  s.set_matrix(first);
   EXPECT_LE(s.error_of(33, first), accurate);
 }
 
@@ -268,7 +269,10 @@ TYPED_TEST(fused_refinement, every_driver_gains_step_by_step_until_its_tolerance
       SCOPED_TRACE(describe("type", type, "variant", variant));
       nearby_problem<T> s(type, matched);
       const matrix<T> b = right_hand_sides<T>(72, form.has_nrhs ? 3 : 1);
-      ASSERT_LT(s.error_of(33, s.whole, 3), 1) << "it makes room for the columns";
+      s.error_of(33, s.whole, 3);
+      ASSERT_EQ(s.last_error,
+                direct_solver::is_positive_definite(type) ? 0 : int{ZEB_KIV_INACCURATE})
+          << "it makes room for the columns";
       s.state().fused_mode = mode;
       s.param(ZEB_KIV_SYSTEM) = system;
 
@@ -323,7 +327,8 @@ TEST(fused_drivers, correct_twice_before_they_test_and_use_all_steps_for_a_zero_
 TEST(fused_drivers, take_zero_based_arrays_with_and_without_the_parameter) {
   for (const int parameter : {0, 1}) {
     nearby_problem<double> s(11, {{ZEB_KIV_ZERO_BASED, 1}, {ZEB_KIV_MATCHING, 1}});
-    ASSERT_LT(s.error_of(33, s.whole, 3), 1);
+    s.error_of(33, s.whole, 3);
+    ASSERT_EQ(s.last_error, ZEB_KIV_INACCURATE);
     s.param(ZEB_KIV_ZERO_BASED) = parameter;
     s.param(ZEB_KIV_MOST_STEPS) = 5;
     const matrix<double> b = right_hand_sides<double>(72, 3);
@@ -336,7 +341,8 @@ TEST(fused_drivers, take_zero_based_arrays_with_and_without_the_parameter) {
 TEST(fused_drivers, keep_the_last_good_x_after_a_failure) {
   const thread_override one(1);
   nearby_problem<complex> s(13, matched);
-  ASSERT_LT(s.error_of(33, s.whole, 2), 1);
+  s.error_of(33, s.whole, 2);
+  ASSERT_EQ(s.last_error, ZEB_KIV_INACCURATE);
   const matrix<complex> b = right_hand_sides<complex>(72, 2), zero(72, 2, 0, 0);
   matrix<complex> after_one = zero, x = zero;
   s.param(ZEB_KIV_MOST_STEPS) = 1;

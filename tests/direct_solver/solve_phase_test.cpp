@@ -5,6 +5,7 @@
 #include "tests/direct_solver/unbalanced.hpp"
 #include "tests/support/core_watch.hpp"
 #include "tests/support/dirty_memory.hpp"
+#include "tests/support/entries.hpp"
 #include "tests/support/test.hpp"
 
 namespace zeb::test {
@@ -64,6 +65,7 @@ TYPED_TEST(solve_phase, every_route_solves_every_system_whole_and_in_the_same_st
           type, a,
           {{ZEB_KIV_MATCHING, 1}, {ZEB_KIV_PIVOTING, pivoting}, {ZEB_KIV_ZERO_BASED, pivoting}});
       ASSERT_EQ(s.run(12), 0);
+      ASSERT_LT(s.error_of(33, a), 1) << "no other is measured";
       for (const int system : {0, 1, 2}) {
         for (const int nrhs : {1, 5}) {
           const matrix<T> b = right_hand_sides<T>(a.rows, nrhs);
@@ -289,9 +291,11 @@ TEST(solve_phase, an_unchecked_solve_reads_no_values_and_each_matrix_has_its_fac
   solver<double> s(11, first);
   s.most_factors = 2;
   ASSERT_EQ(s.run(12), 0);
+  ASSERT_LT(s.error_of(33, first), 1e-14);
   s.matrix_number = 2;
   s.set_matrix(second);
   ASSERT_EQ(s.run(22), 0);
+  ASSERT_LT(s.error_of(33, second), 1e-14);
   s.a.a.assign(s.a.a.size(), NAN);
   EXPECT_LT(s.error_of(33, second, 3), 1e-14);
   s.matrix_number = 1;
@@ -305,6 +309,7 @@ TEST(solve_phase, an_unchecked_solve_copies_no_values) {
   std::swap(s.a.ja[0], s.a.ja[1]);
   std::swap(s.a.a[0], s.a.a[1]);
   ASSERT_EQ(s.run(12), 0);
+  ASSERT_LT(s.error_of(33, a), 1e-14);
   s.a.a.assign(s.a.a.size(), NAN);
   for (int route = serial; route <= ZEB_KIV_SOLVE_CHUNKS; ++route) {
     EXPECT_LT(s.set({{ZEB_KIV_SOLVE_PATH, route}}).error_of(33, a, 1 + route % 2), 1e-14);
@@ -392,12 +397,15 @@ TEST(solve_phase, cgs_prints_its_iterations_only_when_asked) {
   const csr_matrix<double> a = part_of(matrix_of_type<double>(11, grid{3}), std::equal_to());
   solver<double> s(11, a, {{ZEB_KIV_CGS_DIGITS, 5}});
   ASSERT_EQ(s.run(12), 0);
+  const csr_matrix<double> twofold =
+      with_values(a, [](int, int, double value) { return 2 * value; });
+  s.set_matrix(twofold);
   for (const int level : {0, 1}) {
     s.message_level = level;
     testing::internal::CaptureStdout();
-    s.error_of(33, a);
+    s.error_of(33, twofold);
     EXPECT_EQ(testing::internal::GetCapturedStdout(),
-              level == 0 ? "" : " cgs-iteration: 1.   1.000E+00\n cgs-iteration: 2.   0.000E+00\n");
+              level == 0 ? "" : " cgs-iteration: 1.   5.000E-01\n cgs-iteration: 2.   0.000E+00\n");
   }
 }
 

@@ -111,6 +111,7 @@ struct factor_status {
   int perturbation = 0;                     ///< Parameter 9, likewise.
   int perturbed = 0, positive = 0, negative = 0;
   bool values_saved = false;  ///< The fused route's saved values belong to this factor.
+  bool is_proven = false;     ///< An unrefined solution has been measured and found good.
 };
 
 template <class T>
