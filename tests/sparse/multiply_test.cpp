@@ -107,7 +107,6 @@ std::vector<preparation> preparations_for(sparse_format format) {
 }
 
 void expect_requested_form(const zeb::sparse::sparse_storage_record& a, preparation how) {
-  if (how.calls == any_calls) return;
   const bool may_convert = how.memory == ZEB_SPARSE_MEMORY_AGGRESSIVE;
   EXPECT_EQ(bool(a.opt_data->esb), may_convert && how.calls == ZEB_SPARSE_CALLS_FOR_ESB);
   EXPECT_EQ(bool(a.opt_data->dia),
@@ -123,6 +122,7 @@ void prepare(sparse_matrix_handle* a, preparation how) {
   }
   if (!how.optimized) return;
   ASSERT_EQ(zeb_sparse_optimize_i4(a), status::ok);
+  if (how.calls == any_calls) return;
   expect_requested_form(*a->own_record, how);
   expect_requested_form(*a->transposed_record, how);
 }
