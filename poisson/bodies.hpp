@@ -58,4 +58,8 @@ int transform_body(pl_params block, const sweep& what, int first, int last);
 template <class T>
 int line_solve_body(pl_params block, const sweep& what, int first, int last);
 
+/// What the line solve body does in `solve`. Returns whether all pivots were usable.
+template <class T>
+bool solve_uniform_lines(const pl_params& block, const sweep& what, int first, int last);
+
 }  // namespace zeb::poisson

@@ -5,7 +5,6 @@
 #include <functional>
 
 #include "poisson/bodies.hpp"
-#include "zeb_core/split.hpp"
 
 namespace zeb::poisson {
 namespace {
@@ -57,13 +56,6 @@ class line_solver {
     solve_through_poles(u, line_of<T>(block_, y_axis, block_.nx), may_be_singular);
   }
 
-  /// Uniform lines with these inner indices.
-  void solve_neighbours(share inner, int outer) {
-    int line = inner.first;
-    for (; line + 1 < inner.end(); line += 2) solve_uniform<2>(line, outer);
-    if (line < inner.end()) solve_uniform<1>(line, outer);
-  }
-
   bool has_failed() const { return has_failed_; }
 
  private:
@@ -84,146 +76,6 @@ class line_solver {
     for (int j = end_of_rows(u.n) - 1; j >= first_unknown_; --j) {
       next = rows_[j].m * next + rows_[j].g;
       u[j] = sign * next;
-    }
-  }
-
-  /// Neighbouring lines that are solved together, since the steps along one wait for each other.
-  /// Eliminated rows keep g in the grid.
-  template <int count>
-  struct bundle {
-    T& at(int line, int j) const { return (&u[j])[line]; }
-
-    grid_line<T> u;
-    T c[count] = {};
-    /// The factors of the eliminated rows.
-    T* m[count] = {};
-    /// The row before the next.
-    reduced_row<T> row[count] = {};
-  };
-
-  template <int count>
-  void solve_uniform(int inner, int outer) {
-    bundle<count> lines{line_of<T>(block_, what_.along, inner, outer)};
-    for (int line = 0; line < count; ++line) {
-      lines.c[line] = what_.dimensions == 2 ? block_.lu2_coef.of<T>()[inner + line]
-                                            : block_.lu3_coef_xz.of<T>()[inner + line] +
-                                                  block_.lu3_coef_y.of<T>()[outer];
-    }
-    const bool may_be_singular = block_.mode0_flag == 1 && inner == 0;
-    what_.pair == pp ? solve_cycles(lines, may_be_singular) : solve_plain(lines, may_be_singular);
-  }
-
-  /// Calls step(line, j, value) for so many rows from row j on, upwards or, with a direction of -1,
-  /// downwards; it changes the value in the grid. Rows that lie whole pages and a few bytes apart
-  /// make each load look as if it had to wait for the store before, so they are taken by the block.
-  template <int direction, int block = 8, int count, class Step>
-  static void change_rows(const bundle<count>& lines, int j, int rows, Step step) {
-    for (; rows >= block; rows -= block, j += direction * block) {
-      T values[block][count];
-      for (int row = 0; row < block; ++row) {
-        for (int line = 0; line < count; ++line) {
-          values[row][line] = lines.at(line, j + direction * row);
-        }
-      }
-      for (int row = 0; row < block; ++row) {
-        for (int line = 0; line < count; ++line) step(line, j + direction * row, values[row][line]);
-      }
-      for (int row = 0; row < block; ++row) {
-        for (int line = 0; line < count; ++line) {
-          lines.at(line, j + direction * row) = values[row][line];
-        }
-      }
-    }
-    if constexpr (block > 1) change_rows<direction, 1>(lines, j, rows, step);
-  }
-
-  /// -u[j - 1] + c u[j] - u[j + 1] = f[j] for the rows from `first` up to `end`. The factors tend
-  /// to a limit and soon stay the same to the last bit; from there on no row needs its division.
-  template <int count>
-  void eliminate(bundle<count>& lines, int first, int end) {
-    const auto reduce = [&](int line, int j, T& value) {
-      auto& [m, g] = lines.row[line];
-      value = g = (g + value) * m;
-      lines.m[line][j] = m;
-    };
-    int j = first;
-    for (bool is_settled = false; j < end && !is_settled; ++j) {
-      is_settled = true;
-      for (int line = 0; line < count; ++line) {
-        const T c = lines.c[line], before = lines.row[line].m;
-        const T m = c != before ? 1 / (c - before) : fail_with(T{1});
-        is_settled = is_settled && m == before;
-        lines.row[line].m = m;
-        reduce(line, j, lines.at(line, j));
-      }
-    }
-    change_rows<1>(lines, j, end - j, reduce);
-  }
-
-  /// With half a row at a Neumann end.
-  template <int count>
-  void solve_plain(bundle<count>& lines, bool may_be_singular) {
-    const int n = lines.u.n, end = end_of_rows(n);
-    for (int line = 0; line < count; ++line) {
-      lines.m[line] = static_cast<T*>(block_.scratch[0].ptr) + line * (n + 1);
-      if (!is_neumann_low(what_.pair)) continue;
-      const T c = lines.c[line], m = c != 0 ? 2 / c : fail_with(T{1});
-      lines.m[line][0] = m;
-      lines.at(line, 0) *= m;
-      lines.row[line] = {m, lines.at(line, 0)};
-    }
-    eliminate(lines, first_row_, end);
-
-    T next[count] = {};
-    for (int line = 0; is_neumann_high(what_.pair) && line < count; ++line) {
-      const T c = lines.c[line], pivot = c / 2 - lines.row[line].m;
-      const T numerator = lines.row[line].g + lines.at(line, n);
-      const bool zero_passes =
-          what_.dimensions == 2 && what_.pair == nn ? may_be_singular && line == 0 : numerator == 0;
-      next[line] = pivot != 0 ? numerator / pivot : zero_passes ? 0 : fail_with(c);
-      lines.at(line, n) = next[line];
-    }
-    change_rows<-1>(lines, end - 1, end - first_unknown_, [&](int line, int j, T& value) {
-      value = next[line] = lines.m[line][j] * next[line] + value;
-    });
-  }
-
-  /// The same rows with indices modulo n. Every unknown is first expressed by the last one, x, as
-  /// e x + d, with d in the grid; the last row then gives x.
-  template <int count>
-  void solve_cycles(bundle<count>& lines, bool may_be_singular) {
-    const int n = lines.u.n;
-    T *e[count], x[count], product[count], next_d[count], next_e[count];
-    for (int line = 0; line < count; ++line) {
-      lines.m[line] = cycle_array(line);
-      e[line] = cycle_array(count + line);
-      product[line] = 1;
-    }
-    eliminate(lines, 0, n);
-    for (int j = 0; j < n; ++j) {
-      for (int line = 0; line < count; ++line) e[line][j] = product[line] *= lines.m[line][j];
-    }
-    for (int line = 0; line < count; ++line) {
-      next_d[line] = lines.at(line, n - 2);
-      next_e[line] = e[line][n - 2] += lines.m[line][n - 2];
-    }
-    change_rows<-1>(lines, n - 3, n - 2, [&](int line, int j, T& value) {
-      const T m = lines.m[line][j];
-      value = next_d[line] = m * next_d[line] + value;
-      e[line][j] = next_e[line] = m * next_e[line] + e[line][j];
-    });
-    for (int line = 0; line < count; ++line) {
-      const auto [m, g] = lines.row[line];
-      const T pivot = (1 - product[line]) - next_e[line] * m;
-      x[line] = pivot != 0                     ? (m * next_d[line] + g) / pivot
-                : may_be_singular && line == 0 ? 0
-                                               : fail_with(T{0});
-    }
-    change_rows<1>(lines, 0, n - 1,
-                   [&](int line, int j, T& value) { value += x[line] * e[line][j]; });
-    for (int line = 0; line < count; ++line) {
-      lines.at(line, n - 1) = x[line];
-      lines.at(line, n) = lines.at(line, 0);
     }
   }
 
@@ -356,15 +208,10 @@ template <class T>
 int line_solve_body(pl_params block, const sweep& what, int first, int last) {
   line_solver<T> solve(block, what);
   if (!solve.lines_make_sense()) return first > last ? 0 : -1;
-  if (what.does != operation::solve) {
-    for_each_line<T>(block, what, first, last, std::ref(solve));
-  } else if (what.dimensions == 2) {
-    solve.solve_neighbours({first, last - first + 1}, 0);
-  } else {
-    for (int outer = first; outer <= last; ++outer) {
-      solve.solve_neighbours({0, block.intervals(inner_axis(what.along)) + 1}, outer);
-    }
+  if (what.does == operation::solve) {
+    return solve_uniform_lines<T>(block, what, first, last) ? 0 : -1;
   }
+  for_each_line<T>(block, what, first, last, std::ref(solve));
   return solve.has_failed() ? -1 : 0;
 }
 

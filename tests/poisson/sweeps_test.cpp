@@ -160,6 +160,35 @@ TEST(poisson_sweeps, a_zero_pivot_is_replaced_and_passes_only_where_the_rules_sa
   }
 }
 
+TEST(poisson_sweeps, a_uniform_line_is_solved_as_if_it_were_alone) {
+  // With a diagonal of 1 the second pivot is 0.
+  const float diagonals[] = {3, 2.5F, 1, 2.01F, 7, 4, 2.2F};
+  const auto solvers = ZEB_DRIVERS(lu_2d);
+  for (const boundary_pair pair : {dd, dn, nd, nn, pp}) {
+    for (const int lines : {2, 3, 5, 7, 12, 13}) {
+      for (const int n : {2, 8, 9, 17, 40}) {
+        SCOPED_TRACE(describe(pair, lines, n));
+        filled_block together(lines - 1, n, 0, line(lines * (n + 1)));
+        for (std::size_t i = 0; i < together.values.size(); ++i) together.values[i] = i % 10;
+        for (int i = 0; i < lines; ++i) together.diagonals[i] = diagonals[i % 7];
+        const line f = together.values;
+        const int status = solvers[pair](&together);
+
+        int failures = 0;
+        for (int i = 0; i < lines; ++i) {
+          filled_block alone(0, n, 0, line(n + 1), diagonals[i % 7]);
+          for (int j = 0; j <= n; ++j) alone.values[j] = f[i + lines * j];
+          failures += solvers[pair](&alone);
+          for (int j = 0; j <= n; ++j) {
+            EXPECT_FLOAT_EQ(together.values[i + lines * j], alone.values[j]);
+          }
+        }
+        EXPECT_EQ(status, failures);
+      }
+    }
+  }
+}
+
 TEST(poisson_sweeps, failures_are_counted_by_chunks_of_six_lines_or_more) {
   // The chunks are the rows 0 to 7, 8 to 15 and 16 to 22.
   const std::pair<std::vector<int>, int> cases[] = {
