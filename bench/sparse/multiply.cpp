@@ -189,8 +189,9 @@ const family small("sparse/mv/small", [] {
 });
 
 const family scattered("sparse/mv/random", [] {
-  products_with("random rows", test::random_rows(million, million, 16))
-      .measure_general({any_calls});
+  products_with products("random rows", test::random_rows(million, million, 16));
+  products.measure_general({any_calls});
+  products.measure_spreading();
 });
 
 const family uneven("sparse/mv/power_law", [] {

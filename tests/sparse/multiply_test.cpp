@@ -238,10 +238,12 @@ TEST(multiply, no_call_touches_an_element_beyond_x_or_y) {
   });
 }
 
-/// Narrow, so that private vectors pay; or so scattered that they outgrow the matrix.
+/// Narrow, so that private vectors pay; so scattered that they outgrow the matrix; or in between,
+/// with vectors beyond the nearest caches.
 template <class T>
 std::vector<sparse<T>> large_matrices() {
-  return {integer_band<T>(4200, 9, 40), integer_band<T>(63'000, 1, 63'000)};
+  return {integer_band<T>(4200, 9, 40), integer_band<T>(63'000, 1, 63'000),
+          integer_band<T>(70'000, 3, 70'000)};
 }
 
 TEST(multiply, default_kernels_agree_on_any_number_of_threads) {

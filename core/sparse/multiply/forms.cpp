@@ -101,6 +101,20 @@ void multiply_directly(const walked_matrix<T, Access>& a, share rows, T alpha, c
   spblas::share_out_rows(a.stored, rows, multiply, elements(a.block_size, a.block_size));
 }
 
+/// The same as a.add, for a vector that is long enough to ask the memory ahead of time.
+template <class T>
+void add_to_long(const walked_matrix<T, csr_rows<T>>& a, share rows, T alpha, const T* x, T* out) {
+  using asking = rows_asking_ahead<T>;
+  const share early = asking::part_of(a.stored, rows);
+  walked_matrix<T, asking>{a.form, {{}, a.stored, out}, a.stored, 1}.add(early, alpha, x, out);
+  a.add({early.end(), rows.end() - early.end()}, alpha, x, out);
+}
+
+template <class T>
+void add_to_long(const walked_matrix<T, bsr_rows<T>>& a, share rows, T alpha, const T* x, T* out) {
+  a.add(rows, alpha, x, out);
+}
+
 /// out := alpha M x + beta out, where a stored row may reach any element of `out`. Only the
 /// `scaled` elements are multiplied by beta.
 template <class T, class Access>
@@ -108,7 +122,10 @@ void multiply_by_spreading(const walked_matrix<T, Access>& a, share rows, T alph
                            share scaled, T beta, T* out) {
   const bool with_own_rows = a.form.where == placement::mirrored || a.form.unit;
   spread_rows(a.stored, a.block_size, rows, with_own_rows, scaled, beta, out,
-              [&](share stretch, T* vector) { a.add(stretch, alpha, x, vector); });
+              [&](share stretch, T* vector, bool is_long) {
+                is_long ? add_to_long(a, stretch, alpha, x, vector)
+                        : a.add(stretch, alpha, x, vector);
+              });
 }
 
 template <class T, class Access>
@@ -153,7 +170,7 @@ void transposed_mv(int rows, int cols, int base, T beta, T alpha, T* y, const T*
 
 template <class T>
 void merge(int begin, int end, int length, int count, T alpha, T beta, const T* partial, T* y) {
-  share_out_range({begin, end - begin}, [=](share range) {
+  share_out_range({begin, end - begin}, count, [=](share range) {
     const scaling<T> result{alpha, beta};
     for (int i = range.first; i < range.end(); ++i) {
       T sum{0};

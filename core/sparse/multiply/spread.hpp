@@ -15,10 +15,12 @@
 
 namespace zeb::core::multiply {
 
-/// Calls body(part) for parts that cover a range of a vector, in parallel if it is long.
+/// Calls body(part) for parts that cover a range of a vector, in parallel if it is long or each of
+/// its elements has many terms.
 template <class Body>
-void share_out_range(share range, Body body) {
-  const int parts = range.count < fewest_entries_for_threads ? 1 : zeb_serv_get_max_threads();
+void share_out_range(share range, int terms, Body body) {
+  const bool is_short = std::int64_t{range.count} * terms < fewest_entries_for_threads;
+  const int parts = is_short ? 1 : zeb_serv_get_max_threads();
   spblas::share_out_pieces(parts, parts, [&](int index) {
     const share part = balanced_share(index, parts, range.count);
     body(share{range.first + part.first, part.count});
@@ -47,6 +49,43 @@ share reach_of(const spblas::csr_rows<T>& a, share rows, bool with_own_rows) {
   });
 }
 
+/// The same, but all columns where already the first rows reach nearly all. A scan of all rows took
+/// up to an eighth of the time of a product.
+template <class T>
+share reach_or_all(const spblas::csr_rows<T>& a, share rows, share columns) {
+  const share first_rows{rows.first, rows.count / 64};
+  const bool is_wide = reach_of(a, first_rows, false).count > columns.count - columns.count / 8;
+  return is_wide ? columns : reach_of(a, rows, false);
+}
+
+/// Rows whose walk also asks the memory for the elements of `out` that later entries will change.
+template <class T>
+struct rows_asking_ahead : spblas::whole_rows {
+  /// With 5 to 20 random entries a row, it took two thirds of the time of a plain walk.
+  static constexpr int distance = 64;
+
+  /// Those at the front of `rows` that have so many entries behind them.
+  static share part_of(const spblas::csr_rows<T>& a, share rows) {
+    if (a.pntre != a.pntrb + 1) return {rows.first, 0};
+    const int* const ends = a.pntre + rows.first;
+    const int last_end = ends[rows.count - 1] - distance;
+    return {rows.first,
+            static_cast<int>(std::upper_bound(ends, ends + rows.count, last_end) - ends)};
+  }
+
+  template <class Visit>
+  void walk(int i, Visit visit) const {
+    const share row = a.entries(i);
+    for (std::ptrdiff_t e = row.first; e < row.end(); ++e) {
+      __builtin_prefetch(out + (a.indx[e + distance] - a.base), 1);
+      visit(a.indx[e] - a.base, a.val[e]);
+    }
+  }
+
+  spblas::csr_rows<T> a;
+  const T* out;
+};
+
 /// What one section adds to the result.
 template <class T>
 struct private_vector {
@@ -67,7 +106,8 @@ void add_private_vectors(std::span<const private_vector<T>> vectors, share scale
     lowest = end == 0 ? own.reach.first : std::min(lowest, own.reach.first);
     end = std::max(end, own.reach.end());
   }
-  share_out_range({lowest, end - lowest}, [&](share range) {
+  const int count = static_cast<int>(vectors.size());
+  share_out_range({lowest, end - lowest}, count, [&](share range) {
     spblas::scale(beta, as_column(out), overlap(range, scaled), spblas::one_column);
     for (const auto& own : vectors) {
       if (!own.elements) continue;
@@ -78,15 +118,15 @@ void add_private_vectors(std::span<const private_vector<T>> vectors, share scale
   });
 }
 
-/// Multiplies `scaled` elements of `out` by beta, and has add(some rows, a vector) add all of
-/// `rows` to it. A row adds to the elements of its columns, and to its own if `with_own_rows`. Rows
-/// without a private vector come last, on the calling thread.
+/// Multiplies `scaled` elements of `out`, which are all or none, by beta, and has add(some rows, a
+/// vector, is_long) add all of `rows` to it. A row adds to the elements of its columns, and to its
+/// own if `with_own_rows`. Rows without a private vector come last, on the calling thread.
 template <class T, class Add>
 void spread_rows(const spblas::csr_rows<T>& a, int block_size, share rows, bool with_own_rows,
                  share scaled, T beta, T* out, Add add) {
   // With 3 to 5 random entries a row, vectors of up to twice the rows' size took two fifths of the
   // time of a serial loop.
-  constexpr int most_sections = 64, largest_vector = 2;
+  constexpr int most_sections = 64, largest_vector = 2, bytes_in_near_caches = 1 << 20;
   const std::size_t area = elements(block_size, block_size);
   const int sections = std::min(spblas::threads_for(a, rows, area), most_sections);
   private_vector<T> vectors[most_sections];
@@ -97,19 +137,20 @@ void spread_rows(const spblas::csr_rows<T>& a, int block_size, share rows, bool 
     spblas::share_out_pieces(sections, sections, [&](int index) {
       private_vector<T>& own = vectors[index];
       own.rows = share_of(index, sections);
-      const share reach = reach_of(a, own.rows, with_own_rows);
+      const share reach =
+          scaled.empty() ? reach_of(a, own.rows, with_own_rows) : reach_or_all(a, own.rows, scaled);
       own.reach = {reach.first * block_size, reach.count * block_size};
       const std::size_t room = spblas::entries_of(a, own.rows) * (area * sizeof(T) + sizeof(int));
       if (own.reach.count * sizeof(T) <= largest_vector * room)
         own.elements = scratch<T>(own.reach.count);
       if (!own.elements) return;
       std::fill_n(own.elements.data(), own.reach.count, T{0});
-      add(own.rows, own.whole());
+      add(own.rows, own.whole(), own.reach.count * sizeof(T) > bytes_in_near_caches);
     });
   }
   add_private_vectors(std::span<const private_vector<T>>(vectors, sections), scaled, beta, out);
   for (const auto& own : std::span(vectors, sections)) {
-    if (!own.elements) add(own.rows, out);
+    if (!own.elements) add(own.rows, out, false);
   }
 }
 
