@@ -17,6 +17,9 @@ namespace {
 int* vertex_of_column(const sparse_qr_context& c) { return c.scratch.data() + c.cols; }
 int* column_of_vertex(const sparse_qr_context& c) { return vertex_of_column(c) + c.cols + 1; }
 
+/// Of each row, once the columns have their names back.
+int* leading_position(const sparse_qr_context& c) { return column_of_vertex(c); }
+
 template <class Body>
 void for_each_entry(const sparse_qr_context& c, Body body) {
   const row_pattern a = c.pattern();
@@ -89,29 +92,6 @@ bool build_column_graph(sparse_qr_context& c) {
   return true;
 }
 
-/// The elimination tree, and the entries in the rows of R. Column k has its entries on the paths
-/// from the earlier neighbours of k up to k, which is the parent of whatever had none.
-void build_elimination_tree(sparse_qr_context& c) {
-  const array<int> count = work_array<int>(c.live_cols()), mark = work_array<int>(c.live_cols());
-  for (int k = 0; k < c.live_cols(); ++k) {
-    c.front_parent[k] = -1;
-    count[k] = 1;
-    mark[k] = k;
-    const int vertex = c.col_perm[k];
-    for (int e = c.graph_xadj[vertex]; e < c.graph_xadj[vertex + 1]; ++e) {
-      int j = c.col_iperm[c.graph_adjncy[e]];
-      if (j > k) continue;
-      for (; mark[j] != k; j = c.front_parent[j]) {
-        if (c.front_parent[j] < 0) c.front_parent[j] = k;
-        ++count[j];
-        mark[j] = k;
-      }
-    }
-  }
-  c.front_col_ptr[0] = 0;
-  std::copy(count.begin(), count.end(), c.front_col_ptr.data() + 1);
-}
-
 void name_columns(sparse_qr_context& c) {
   for (int k = 0; k < c.live_cols(); ++k) {
     c.col_perm[k] = column_of_vertex(c)[c.col_perm[k]];
@@ -122,7 +102,7 @@ void name_columns(sparse_qr_context& c) {
 /// A counting sort by leading position; an empty row has the one behind the last.
 void order_rows(sparse_qr_context& c) {
   const int live = c.live_cols();
-  int* const leading = column_of_vertex(c);
+  int* const leading = leading_position(c);
   std::fill_n(leading, c.rows, live);
   for_each_entry(
       c, [&](int row, int column) { leading[row] = std::min(leading[row], c.col_iperm[column]); });
@@ -136,11 +116,33 @@ void order_rows(sparse_qr_context& c) {
   for (int row = 0; row < c.rows; ++row) c.row_order[next[leading[row]]++] = row;
 }
 
+/// The elimination tree, and the entries in the rows of R. Column k has its entries on the paths
+/// from the earlier neighbours of k up to k, which is the parent of whatever had none. The first
+/// column of each row of A stands for the row's others: its elimination makes them neighbours.
+void build_elimination_tree(sparse_qr_context& c) {
+  const int* const leading = leading_position(c);
+  int *const count = c.front_col_ptr.data() + 1, *const mark = c.scratch.data();
+  c.front_col_ptr[0] = 0;
+  for (int k = 0; k < c.live_cols(); ++k) {
+    c.front_parent[k] = -1;
+    count[k] = 1;
+    mark[k] = k;
+    const int column = c.col_perm[k];
+    for (int e = c.csc_col_ptr[column]; e < c.csc_col_ptr[column + 1]; ++e) {
+      for (int j = leading[c.entry_order[e]]; mark[j] != k; j = c.front_parent[j]) {
+        if (c.front_parent[j] < 0) c.front_parent[j] = k;
+        ++count[j];
+        mark[j] = k;
+      }
+    }
+  }
+}
+
 bool order_columns(sparse_qr_context& c, vertex_ordering order) {
   if (c.live_cols() > 0 && !order(c)) return false;
-  build_elimination_tree(c);
   name_columns(c);
   order_rows(c);
+  build_elimination_tree(c);
   c.graph_xadj.reset();
   c.graph_adjncy.reset();
   return true;

@@ -32,7 +32,7 @@ class part_worker {
 
   /// The separators around a part count for the degrees, but are bound to come after it. Without
   /// them the vertices at its border would look like the best ones to start with. Returns about how
-  /// many multiplications the factorization takes.
+  /// many entries the factor has below its diagonal.
   double order_by_minimum_degree(std::span<int> vertices) {
     const int count = static_cast<int>(vertices.size());
     copy_out(vertices, true);
@@ -52,7 +52,7 @@ class part_worker {
     for (const int k : order_) {
       if (k < count) *out++ = original_[k];
     }
-    return report[CAMD_NMULTSUBS_LDL];
+    return report[CAMD_LNZ];
   }
 
  private:

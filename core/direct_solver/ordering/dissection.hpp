@@ -31,7 +31,7 @@ void dissect(const graph_view& graph, const bisection_options& options, dissecti
 bool order_as_a_whole(const graph_view& graph, float imbalance, dissection& tree);
 
 /// Sorts some vertices of a graph into an order of minimum degree, given that their neighbours
-/// outside come later. Returns about how many multiplications it takes to eliminate them.
+/// outside come later. Returns about how many entries their factor has below its diagonal.
 double order_by_minimum_degree(const graph_view& graph, std::span<int> vertices);
 
 }  // namespace zeb::direct_solver

@@ -1,8 +1,6 @@
 /// A small graph is ordered by minimum degree as a whole, and the order is cut afterwards.
 
 #include <algorithm>
-#include <cmath>
-#include <numeric>
 #include <ranges>
 
 #include "core/direct_solver/ordering/dissection.hpp"
@@ -11,9 +9,11 @@
 namespace zeb::direct_solver {
 namespace {
 
-/// Up to this size, minimum degree takes a fifth of the time of a dissection. On grids its fill is
-/// no larger, except where a factorization takes more multiplications for each unknown.
-constexpr int most_vertices = 3000, most_multiplications = 2000;
+/// Up to this size, minimum degree takes a fifth of the time of a dissection, and its order is as
+/// good unless the factor has far more entries than the graph has edges. On cubes with 12 times as
+/// many, a factorization took a tenth longer than after a dissection; with 17 times, half as long
+/// again.
+constexpr int most_vertices = 3000, most_fill = 12;
 
 /// Cuts an order along its elimination tree. It moves only vertices that do not depend on each
 /// other, so the fill stays as it is.
@@ -103,14 +103,12 @@ class order_cutter {
 bool order_as_a_whole(const graph_view& graph, float imbalance, dissection& tree) {
   if (graph.n > most_vertices) return false;
   array<int> order(std::span<const int>(tree.vertex));
-  double multiplications = 0;
+  double factor_entries = 0;
   for (const dissection_node& root : tree.roots) {
-    multiplications += order_by_minimum_degree(
+    factor_entries += order_by_minimum_degree(
         graph, std::span<int>(order).subspan(root.positions.first, root.positions.count));
   }
-  const double unknowns = std::accumulate(graph.weight, graph.weight + graph.n, 0.0);
-  multiplications *= std::pow(unknowns / graph.n, 3);
-  if (multiplications > most_multiplications * unknowns) return false;
+  if (factor_entries > most_fill * (graph.entries() / 2.0)) return false;
 
   tree.vertex = std::move(order);
   order_cutter cutter(graph, imbalance, tree);
