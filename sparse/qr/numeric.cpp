@@ -52,12 +52,16 @@ class numeric_phase {
 
   bool run() {
     std::fill_n(done(), c_.front_count, 0);
-    run_region(zeb_serv_get_max_threads(), [&](int, int workers) { work(workers); });
+    run_region(is_tiny() ? 1 : zeb_serv_get_max_threads(),
+               [&](int, int workers) { work(workers); });
     return next_turn_ >= c_.front_count;
   }
 
  private:
   int* done() const { return c_.scratch.data(); }
+
+  /// Factors of fewer values are finished before the other threads have woken up.
+  bool is_tiny() const { return c_.r_storage_size + c_.v_storage_size < 32000; }
 
   /// A worker without buffers leaves the fronts to the others. One that comes too late asks for
   /// none.

@@ -49,45 +49,83 @@ void count_columns(sparse_qr_context& c) {
   }
 }
 
-/// Calls body(other, is_new) for each vertex that shares a row with this one, once for each such
-/// row; the first call has `is_new`. No marker may be `vertex + 1` yet.
-template <class Body>
-void for_each_neighbour(const sparse_qr_context& c, int vertex, int* marker, Body body) {
-  const row_pattern a = c.pattern();
-  const int* const vertex_of = vertex_of_column(c);
-  const int column = column_of_vertex(c)[vertex];
-  marker[vertex] = vertex + 1;
-  for (int k = c.csc_col_ptr[column]; k < c.csc_col_ptr[column + 1]; ++k) {
-    const int row = c.entry_order[k];
-    for (int e = a.begin(row), end = a.end(row); e < end; ++e) {
-      const int other = vertex_of[a.column(e)];
-      body(other, std::exchange(marker[other], vertex + 1) != vertex + 1);
+/// The vertices of each row of A, listed up to the one whose turn it is. So each pair meets once.
+class row_meetings {
+ public:
+  explicit row_meetings(const sparse_qr_context& c)
+      : c_(c),
+        starts_(work_array<int>(c.rows)),
+        ends_(work_array<int>(c.rows)),
+        members_(work_array<int>(c.nnz)),
+        met_by_(zeroed_array<int>(c.cols)) {
+    const row_pattern a = c.pattern();
+    for (int row = 0, next = 0; row < c.rows; ++row) {
+      starts_[row] = ends_[row] = next;
+      next += a.length(row);
     }
   }
-}
+
+  /// Calls body(earlier, is_new) for each earlier vertex in each row of this one. The first call
+  /// for a vertex has `is_new`. The vertices must have their turns in order.
+  template <class Body>
+  void take_turn(int vertex, Body body) const {
+    const int column = column_of_vertex(c_)[vertex], mark = vertex + 1;
+    met_by_[vertex] = mark;
+    for (int k = c_.csc_col_ptr[column]; k < c_.csc_col_ptr[column + 1]; ++k) {
+      const int row = c_.entry_order[k], end = ends_[row]++;
+      for (int i = starts_[row]; i < end; ++i) {
+        body(members_[i], std::exchange(met_by_[members_[i]], mark) != mark);
+      }
+      members_[end] = vertex;
+    }
+  }
+
+ private:
+  const sparse_qr_context& c_;
+  const array<int> starts_, ends_, members_, met_by_;
+};
 
 /// The graph of A'A, with sorted lists. False if it has more entries than an int counts.
 bool build_column_graph(sparse_qr_context& c) {
-  array<int> marker = zeroed_array<int>(c.cols), ends = work_array<int>(c.cols);
-  std::int64_t total = 0;
-  c.graph_xadj[0] = 0;
-  for (int vertex = 0; vertex < c.live_cols(); ++vertex) {
-    ends[vertex] = static_cast<int>(total);
-    for_each_neighbour(c, vertex, marker.data(), [&](int, bool is_new) { total += is_new; });
-    if (!fits_int(total)) return false;
-    c.graph_xadj[vertex + 1] = static_cast<int>(total);
+  const int vertices = c.live_cols();
+  const array<int> earlier = work_array<int>(vertices), later = zeroed_array<int>(vertices);
+  const row_meetings counted(c);
+  for (int vertex = 0; vertex < vertices; ++vertex) {
+    int neighbours = 0;
+    counted.take_turn(vertex, [&](int other, bool is_new) {
+      neighbours += is_new;
+      later[other] += is_new;
+    });
+    earlier[vertex] = neighbours;
   }
-  c.adjacency_size = static_cast<int>(total);
+  std::int64_t total = 0;
+  for (int vertex = 0; vertex < vertices; ++vertex) {
+    c.graph_xadj[vertex] = static_cast<int>(total);
+    total += std::int64_t{earlier[vertex]} + later[vertex];
+    if (!fits_int(total)) return false;
+  }
+  c.graph_xadj[vertices] = c.adjacency_size = static_cast<int>(total);
   alloc_stage(c, qr_stage::graph);
 
-  // The vertices enter the lists of their neighbours in turn, so each list comes out sorted.
-  marker.fill(0);
-  for (int vertex = 0; vertex < c.live_cols(); ++vertex) {
-    for_each_neighbour(c, vertex, marker.data(), [&](int other, bool is_new) {
+  // The later neighbours of each vertex come in their order. Then their lists take the earlier ones
+  // from these, in order too.
+  int* const next = later.data();
+  for (int vertex = 0; vertex < vertices; ++vertex) {
+    next[vertex] = c.graph_xadj[vertex] + earlier[vertex];
+  }
+  const row_meetings listed(c);
+  for (int vertex = 0; vertex < vertices; ++vertex) {
+    listed.take_turn(vertex, [&](int other, bool is_new) {
       int unused;
-      (is_new ? c.graph_adjncy[ends[other]] : unused) = vertex;
-      ends[other] += is_new;
+      (is_new ? c.graph_adjncy[next[other]] : unused) = vertex;
+      next[other] += is_new;
     });
+  }
+  std::copy_n(c.graph_xadj.data(), vertices, next);
+  for (int vertex = 0; vertex < vertices; ++vertex) {
+    for (int k = next[vertex]; k < c.graph_xadj[vertex + 1]; ++k) {
+      c.graph_adjncy[next[c.graph_adjncy[k]]++] = vertex;
+    }
   }
   return true;
 }

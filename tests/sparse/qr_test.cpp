@@ -330,7 +330,7 @@ TEST(sparse_qr, survives_every_refusal_without_a_leak) {
 }
 
 TEST(sparse_qr, leaves_the_fronts_to_the_workers_that_have_buffers) {
-  const sparse<double> model = entries_in(gradient_matrix<double>(10, 10));
+  const sparse<double> model = entries_in(gradient_matrix<double>(30, 30));
   const vector b = random_vector<double>(model.rows);
   const problem p(model);
   const vector expected = p.solution_from_scratch(b);
