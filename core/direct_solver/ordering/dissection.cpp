@@ -12,6 +12,16 @@
 namespace zeb::direct_solver {
 namespace {
 
+/// The vertices of a lower side come first; without sides there is one. Returns about how many
+/// entries the factor has below its diagonal.
+double find_minimum_degree_order(const graph_view& graph, int* sides, int* order) {
+  double report[CAMD_INFO];
+  if (camd_order(graph.n, graph.xadj, graph.adjncy, order, nullptr, report, sides) < CAMD_OK) {
+    throw std::bad_alloc();
+  }
+  return report[CAMD_LNZ];
+}
+
 /// One thread's work on parts of a graph. Each part is copied out with numbers of its own.
 class part_worker {
  public:
@@ -31,8 +41,7 @@ class part_worker {
   }
 
   /// The separators around a part count for the degrees, but are bound to come after it. Without
-  /// them the vertices at its border would look like the best ones to start with. Returns about how
-  /// many entries the factor has below its diagonal.
+  /// them the vertices at its border would look like the best ones to start with.
   double order_by_minimum_degree(std::span<int> vertices) {
     const int count = static_cast<int>(vertices.size());
     copy_out(vertices, true);
@@ -42,17 +51,13 @@ class part_worker {
     sides_.resize(part.n);
     for (int k = 0; k < part.n; ++k) sides_[k] = k < count ? 0 : 1;
     order_.resize(part.n);
-    double report[CAMD_INFO];
-    // It adds the transpose itself, so the border needs no lists.
-    if (camd_order(part.n, part.xadj, part.adjncy, order_.data(), nullptr, report, sides_.data()) <
-        CAMD_OK) {
-      throw std::bad_alloc();
-    }
+    // The transpose is added, so the border needs no lists.
+    const double factor_entries = find_minimum_degree_order(part, sides_.data(), order_.data());
     auto out = vertices.begin();
     for (const int k : order_) {
       if (k < count) *out++ = original_[k];
     }
-    return report[CAMD_LNZ];
+    return factor_entries;
   }
 
  private:
@@ -199,6 +204,10 @@ void dissect(const graph_view& graph, const bisection_options& options, dissecti
 }
 
 double order_by_minimum_degree(const graph_view& graph, std::span<int> vertices) {
+  if (graph.entries() == 0) return 0;
+  if (std::ssize(vertices) == graph.n) {
+    return find_minimum_degree_order(graph, nullptr, vertices.data());
+  }
   return part_worker(graph).order_by_minimum_degree(vertices);
 }
 
