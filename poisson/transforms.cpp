@@ -2,6 +2,7 @@
 /// pair asks for, transformed there by the core, and stored back.
 
 #include "poisson/bodies.hpp"
+#include "zeb_core/simd.hpp"
 
 namespace zeb::poisson {
 namespace {
@@ -124,6 +125,12 @@ class line_transformer {
   bool has_failed_ = false;
 };
 
+/// Most lines are rows of the grid, and their copies can be vectors.
+template <class T>
+ZEB_CLONED void transform_line(line_transformer<T>& transform, grid_line<T> u, bool starts_plane) {
+  u.step == 1 ? transform({u.first, 1, u.n}, starts_plane) : transform(u, starts_plane);
+}
+
 }  // namespace
 
 template <class T>
@@ -132,7 +139,7 @@ int transform_body(pl_params block, const sweep& what, int first, int last) {
   if (!transform.lines_make_sense()) return first > last ? 0 : -1;
   transform.start();
   for_each_line<T>(block, what, first, last, [&](grid_line<T> u, int inner, int) {
-    transform(u, what.dimensions == 2 || inner == 0);
+    transform_line(transform, u, what.dimensions == 2 || inner == 0);
   });
   return transform.has_failed() ? -1 : 0;
 }
