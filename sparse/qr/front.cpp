@@ -82,12 +82,11 @@ void walk_contribution(const sparse_qr_context& c, const sparse_qr_front& front,
 template <class T>
 class dense_front {
  public:
-  /// The rows must be arranged.
+  /// The rows must be arranged, and the buffer cleared.
   dense_front(const front_worker<T>& worker, sparse_qr_front& front)
       : worker_(worker), c_(worker.context), front_(front), ld_(front.row_count) {}
 
   void assemble() const {
-    std::fill(element(0, 0), element(0, front_.col_count), T{0});
     // The keys have served; they make room for where each child's rows go, child after child.
     int* const targets = worker_.indices.row_keys;
     for (int i = 0; i < ld_; ++i) {
@@ -249,6 +248,8 @@ class dense_front {
 template <class T>
 void front_worker<T>::process(int f) const {
   sparse_qr_front& record = context.front(f);
+  // Its children may be under way. Meanwhile the pages of a large buffer come from the system.
+  std::fill_n(dense, record.row_count * std::int64_t{record.col_count}, T{0});
   arrange_rows(context, record, indices);
   dense_front<T> front(*this, record);
   front.assemble();

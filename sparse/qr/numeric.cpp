@@ -83,23 +83,12 @@ class numeric_phase {
     }
   }
 
-  /// From this turn on, each front is the parent of the one before.
-  int find_last_chain() const {
-    int turn = c_.front_count - 1;
-    while (turn > 0 && c_.front_parent[c_.front_in_turn(turn - 1)] == c_.front_in_turn(turn))
-      --turn;
-    return turn;
-  }
-
   /// While the queue is long its fronts are tiny, and neighbours share cache lines. They are then
-  /// taken in runs; the large ones at the end are taken singly. The last chain is for one worker,
-  /// who has each front in its cache when the next one needs it.
+  /// taken in runs; the large ones at the end are taken singly.
   share claim(int workers) {
     constexpr int longest_run = 64, runs_left_for_each = 64;
-    const std::int64_t next = next_turn_.load(std::memory_order_relaxed);
-    const std::int64_t fair = (c_.front_count - next) / workers / runs_left_for_each;
-    const std::int64_t run =
-        next >= last_chain_ ? c_.front_count : std::clamp<std::int64_t>(fair, 1, longest_run);
+    const std::int64_t left = c_.front_count - next_turn_.load(std::memory_order_relaxed);
+    const auto run = std::clamp<std::int64_t>(left / workers / runs_left_for_each, 1, longest_run);
     const std::int64_t first = std::min<std::int64_t>(next_turn_.fetch_add(run), c_.front_count);
     return {static_cast<int>(first), static_cast<int>(std::min(run, c_.front_count - first))};
   }
@@ -108,7 +97,6 @@ class numeric_phase {
   const T* const values_;
   const array<int> owner_;
   const array<T> cb_store_;
-  const int last_chain_ = find_last_chain();
   alignas(cache_line) std::atomic<std::int64_t> next_turn_ = 0;
 };
 

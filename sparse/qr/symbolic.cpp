@@ -135,6 +135,7 @@ class sizing {
     front.cb_rows = c_.front_row_slots.data() + row_offset_;
     front.row_list = c_.front_row_lists.data() + row_offset_;
     front.col_row_count = c_.col_row_counts.data() + staircase_offset_;
+    front.row_count = rows_of_[f];
     row_offset_ += rows_of_[f];
     staircase_offset_ += staircase_length(front, rows_of_[f], rank_detect_);
 

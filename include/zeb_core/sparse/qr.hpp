@@ -25,8 +25,9 @@ struct sparse_qr_front {
   int* col_row_count = nullptr;   ///< The staircase: the rows that begin in or before each column.
   int* children = nullptr;
   int child_count = 0;
-  int pivots = 0, row_count = 0, col_count = 0;
-  int r_rows = 0;  ///< The pivots that are not dead.
+  int pivots = 0, col_count = 0;
+  int row_count = 0;  ///< The most that it can have, until it is assembled.
+  int r_rows = 0;     ///< The pivots that are not dead.
   std::int64_t v_size = 0;
 
   std::span<const int> child_fronts() const { return {children, children + child_count}; }
