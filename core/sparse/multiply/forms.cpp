@@ -101,17 +101,24 @@ void multiply_directly(const walked_matrix<T, Access>& a, share rows, T alpha, c
   spblas::share_out_rows(a.stored, rows, multiply, elements(a.block_size, a.block_size));
 }
 
-/// The same as a.add, for a vector that is long enough to ask the memory ahead of time.
+/// The same as a.add, for rows that spread over `out`.
 template <class T>
-void add_to_long(const walked_matrix<T, csr_rows<T>>& a, share rows, T alpha, const T* x, T* out) {
+void spread(const walked_matrix<T, csr_rows<T>>& a, share rows, T alpha, const T* x, T* out,
+            bool is_long) {
   using asking = rows_asking_ahead<T>;
-  const share early = asking::part_of(a.stored, rows);
-  walked_matrix<T, asking>{a.form, {{}, a.stored, out}, a.stored, 1}.add(early, alpha, x, out);
-  a.add({early.end(), rows.end() - early.end()}, alpha, x, out);
+  const share early = is_long ? asking::part_of(a.stored, rows) : share{rows.first, 0};
+  const share late{early.end(), rows.end() - early.end()};
+  if (a.form.where == placement::transposed && a.form.type == 'g' && !a.form.conjugates) {
+    add_transposed<true>(a.stored, early, alpha, x, out);
+    add_transposed<false>(a.stored, late, alpha, x, out);
+  } else {
+    walked_matrix<T, asking>{a.form, {{}, a.stored, out}, a.stored, 1}.add(early, alpha, x, out);
+    a.add(late, alpha, x, out);
+  }
 }
 
 template <class T>
-void add_to_long(const walked_matrix<T, bsr_rows<T>>& a, share rows, T alpha, const T* x, T* out) {
+void spread(const walked_matrix<T, bsr_rows<T>>& a, share rows, T alpha, const T* x, T* out, bool) {
   a.add(rows, alpha, x, out);
 }
 
@@ -123,8 +130,7 @@ void multiply_by_spreading(const walked_matrix<T, Access>& a, share rows, T alph
   const bool with_own_rows = a.form.where == placement::mirrored || a.form.unit;
   spread_rows(a.stored, a.block_size, rows, with_own_rows, scaled, beta, out,
               [&](share stretch, T* vector, bool is_long) {
-                is_long ? add_to_long(a, stretch, alpha, x, vector)
-                        : a.add(stretch, alpha, x, vector);
+                spread(a, stretch, alpha, x, vector, is_long);
               });
 }
 

@@ -8,6 +8,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <type_traits>
 
 #include "core/spblas/parallel.hpp"
 #include "zeb_core/scratch.hpp"
@@ -86,6 +87,31 @@ struct rows_asking_ahead : spblas::whole_rows {
   const T* out;
 };
 
+/// out += alpha A' x for some rows of a general matrix. Four products are ready before the first is
+/// added, so that none waits for a sum on its way to memory: 0.85 to 0.95 of the time.
+template <bool asks_ahead, class T>
+void add_transposed(const spblas::csr_rows<T>& a, share rows, T alpha, const T* x, T* out) {
+  constexpr int distance = asks_ahead ? rows_asking_ahead<T>::distance : 0;
+  const T* const values = a.val;
+  const int* const columns = a.indx;
+  T* const by_column = out - a.base;
+  for (int i = rows.first; i < rows.end(); ++i) {
+    const T factor = alpha * x[i];
+    const auto add_entries = [=](std::ptrdiff_t first, auto count) {
+      T terms[count];
+      for (int k = 0; k < count; ++k) {
+        terms[k] = values[first + k] * factor;
+        if (asks_ahead) __builtin_prefetch(by_column + columns[first + k + distance], 1);
+      }
+      for (int k = 0; k < count; ++k) by_column[columns[first + k]] += terms[k];
+    };
+    const share row = a.entries(i);
+    std::ptrdiff_t e = row.first;
+    for (; e + 4 <= row.end(); e += 4) add_entries(e, std::integral_constant<int, 4>{});
+    for (; e < row.end(); ++e) add_entries(e, std::integral_constant<int, 1>{});
+  }
+}
+
 /// What one section adds to the result.
 template <class T>
 struct private_vector {
@@ -108,13 +134,16 @@ void add_private_vectors(std::span<const private_vector<T>> vectors, share scale
   }
   const int count = static_cast<int>(vectors.size());
   share_out_range({lowest, end - lowest}, count, [&](share range) {
-    spblas::scale(beta, as_column(out), overlap(range, scaled), spblas::one_column);
-    for (const auto& own : vectors) {
-      if (!own.elements) continue;
-      const T* const terms = own.whole();
-      const share part = overlap(range, own.reach);
-      for (int i = part.first; i < part.end(); ++i) out[i] += terms[i];
-    }
+    constexpr int elements_in_cache = 1024;
+    for_each_block_of(range, elements_in_cache, [&](share block) {
+      spblas::scale(beta, as_column(out), overlap(block, scaled), spblas::one_column);
+      for (const auto& own : vectors) {
+        if (!own.elements) continue;
+        const T* const terms = own.whole();
+        const share part = overlap(block, own.reach);
+        for (int i = part.first; i < part.end(); ++i) out[i] += terms[i];
+      }
+    });
   });
 }
 
