@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <span>
 
 #include "sparse/qr/symbolic.hpp"
 #include "zeb/direct_solver/ordering.h"
@@ -57,7 +58,8 @@ class row_meetings {
         starts_(work_array<int>(c.rows)),
         ends_(work_array<int>(c.rows)),
         members_(work_array<int>(c.nnz)),
-        met_by_(zeroed_array<int>(c.cols)) {
+        met_by_(zeroed_array<int>(c.cols)),
+        met_(work_array<int>(c.cols)) {
     const row_pattern a = c.pattern();
     for (int row = 0, next = 0; row < c.rows; ++row) {
       starts_[row] = ends_[row] = next;
@@ -65,24 +67,27 @@ class row_meetings {
     }
   }
 
-  /// Calls body(earlier, is_new) for each earlier vertex in each row of this one. The first call
-  /// for a vertex has `is_new`. The vertices must have their turns in order.
-  template <class Body>
-  void take_turn(int vertex, Body body) const {
+  /// The earlier vertices that share a row with this one. The vertices must have their turns in
+  /// order.
+  std::span<const int> take_turn(int vertex) const {
     const int column = column_of_vertex(c_)[vertex], mark = vertex + 1;
+    std::size_t count = 0;
     met_by_[vertex] = mark;
     for (int k = c_.csc_col_ptr[column]; k < c_.csc_col_ptr[column + 1]; ++k) {
       const int row = c_.entry_order[k], end = ends_[row]++;
       for (int i = starts_[row]; i < end; ++i) {
-        body(members_[i], std::exchange(met_by_[members_[i]], mark) != mark);
+        // Without a branch, which would often be mispredicted.
+        const int other = met_[count] = members_[i];
+        count += std::exchange(met_by_[other], mark) != mark;
       }
       members_[end] = vertex;
     }
+    return {met_.data(), count};
   }
 
  private:
   const sparse_qr_context& c_;
-  const array<int> starts_, ends_, members_, met_by_;
+  const array<int> starts_, ends_, members_, met_by_, met_;
 };
 
 /// The graph of A'A, with sorted lists. False if it has more entries than an int counts.
@@ -91,12 +96,9 @@ bool build_column_graph(sparse_qr_context& c) {
   const array<int> earlier = work_array<int>(vertices), later = zeroed_array<int>(vertices);
   const row_meetings counted(c);
   for (int vertex = 0; vertex < vertices; ++vertex) {
-    int neighbours = 0;
-    counted.take_turn(vertex, [&](int other, bool is_new) {
-      neighbours += is_new;
-      later[other] += is_new;
-    });
-    earlier[vertex] = neighbours;
+    const std::span<const int> neighbours = counted.take_turn(vertex);
+    earlier[vertex] = static_cast<int>(neighbours.size());
+    for (const int other : neighbours) ++later[other];
   }
   std::int64_t total = 0;
   for (int vertex = 0; vertex < vertices; ++vertex) {
@@ -115,11 +117,7 @@ bool build_column_graph(sparse_qr_context& c) {
   }
   const row_meetings listed(c);
   for (int vertex = 0; vertex < vertices; ++vertex) {
-    listed.take_turn(vertex, [&](int other, bool is_new) {
-      int unused;
-      (is_new ? c.graph_adjncy[next[other]] : unused) = vertex;
-      next[other] += is_new;
-    });
+    for (const int other : listed.take_turn(vertex)) c.graph_adjncy[next[other]++] = vertex;
   }
   std::copy_n(c.graph_xadj.data(), vertices, next);
   for (int vertex = 0; vertex < vertices; ++vertex) {
