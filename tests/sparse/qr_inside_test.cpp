@@ -185,7 +185,6 @@ struct checked_problem {
 };
 
 TYPED_TEST(qr_inside, solves_seeded_patterns_within_the_room_of_each_front) {
-  const thread_override two(2);
   constexpr int seeds = 1000;
   int plain = 0, deficient = 0;
   for (int seed = 0; seed < seeds && !this->HasFailure(); ++seed) {

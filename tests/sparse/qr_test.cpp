@@ -217,11 +217,13 @@ TEST(sparse_qr, factorizes_other_values_as_a_fresh_handle_would) {
 TYPED_TEST(sparse_qr, gives_the_same_bits_on_any_threads) {
   const sparse<TypeParam> model = entries_in(gradient_matrix<TypeParam>(20, 20, 4));
   const auto b = random_vector<TypeParam>(model.rows);
-  const auto solution = [&] { return problem(model).solution_from_scratch(b); };
-  const auto expected = solution();
-  on_each_thread_count([&] { EXPECT_EQ(solution(), expected); });
-  in_arena(1, [&] { EXPECT_EQ(solution(), expected); });
-  in_application_loop(3, [&](int) { EXPECT_EQ(solution(), expected); });
+  for (const bool with_hint : {false, true}) {
+    const auto solution = [&] { return problem(model).solution_from_scratch(b, with_hint); };
+    const auto expected = solution();
+    on_each_thread_count([&] { EXPECT_EQ(solution(), expected); });
+    in_arena(1, [&] { EXPECT_EQ(solution(), expected); });
+    in_application_loop(3, [&](int) { EXPECT_EQ(solution(), expected); });
+  }
 }
 
 TEST(sparse_qr, lets_threads_solve_with_one_factor) {

@@ -10,9 +10,8 @@ namespace zeb::direct_solver {
 namespace {
 
 /// Up to this size, minimum degree takes a fifth of the time of a dissection, and its order is as
-/// good unless the factor has far more entries than the graph has edges. On cubes with 12 times as
-/// many, a factorization took a tenth longer than after a dissection; with 17 times, half as long
-/// again.
+/// good unless the factor has far more entries than the graph has edges. On a cube with 12 times as
+/// many, the sparse QR took a seventh longer than after a dissection; with 17 times, twice as long.
 constexpr int most_vertices = 3000, most_fill = 12;
 
 /// Cuts an order along its elimination tree. It moves only vertices that do not depend on each
