@@ -2,6 +2,7 @@
 
 #include <bit>
 #include <cstdlib>
+#include <numeric>
 #include <thread>
 
 #include "tests/direct_solver/graphs.hpp"
@@ -192,6 +193,23 @@ TEST(ordering, is_the_same_on_all_thread_counts_and_beside_another_ordering) {
     while (!stop.stop_requested()) ordering{other};
   });
   on_each_thread_count([&] { EXPECT_EQ(ordering(g).perm, expected.perm); });
+}
+
+/// Their first cuts are made between groups of vertices.
+TEST(ordering, large_graphs_get_true_and_short_separators_on_all_thread_counts) {
+  constexpr int n = 110'000;
+  graph edgeless{std::vector<int>(n + 1), {}}, star = edgeless;
+  for (int i = 0; i < n; ++i) star.xadj[i + 1] = n - 1 + i;
+  star.adjncy.assign(2 * (n - 1), 0);
+  std::iota(star.adjncy.begin(), star.adjncy.begin() + n - 1, 1);
+  for (const graph& g : {edgeless, star}) check_tree(g, ordering(g));
+
+  const graph plane = grid_graph({370, 300});
+  const ordering expected(plane);
+  check_tree(plane, expected);
+  const auto [first, last] = expected.record(5);
+  EXPECT_LE(last - first + 1, 330);
+  on_each_thread_count([&] { EXPECT_EQ(ordering(plane).perm, expected.perm); });
 }
 
 TEST(ordering, leaves_the_applications_random_numbers_alone) {

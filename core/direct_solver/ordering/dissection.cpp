@@ -3,6 +3,7 @@
 #include <camd.h>
 
 #include <algorithm>
+#include <array>
 #include <condition_variable>
 #include <mutex>
 
@@ -22,16 +23,76 @@ double find_minimum_degree_order(const graph_view& graph, int* sides, int* order
   return report[CAMD_LNZ];
 }
 
+/// Larger parts are cut between groups of vertices first. For smaller ones there are threads
+/// enough, and half this size gave irregular graphs a factor that is larger by a percent.
+constexpr int largest_without_groups = 100'000;
+
+/// Connected squares of up to 4 vertices, and blocks of up to 4 squares, that all parts of a graph
+/// share. With groups of their own, which fit together badly behind a slanting border, they made
+/// the factorization take a tenth more operations.
+class shared_groups {
+ public:
+  shared_groups() = default;
+
+  /// Sorts the vertices so that each group stands together. It then does so in every part.
+  shared_groups(const graph_view& graph, array<int>& vertices)
+      : square_of_(graph.n, -1), block_of_(graph.n) {
+    const vertex_groups squares = compact_groups(graph);
+    const vertex_groups blocks = compact_groups(contracted(graph, squares).view());
+    array<int> sorted;
+    sorted.reserve(graph.n);
+    for (const int vertex : vertices) {
+      if (square_of_[vertex] >= 0) continue;
+      const int block = blocks.group_of(squares.group_of(vertex));
+      for (const int square : blocks[block]) {
+        for (const int member : squares[square]) {
+          square_of_[member] = square;
+          block_of_[member] = block;
+          sorted.push_back(member);
+        }
+      }
+    }
+    vertices = std::move(sorted);
+  }
+
+  /// What a part has of the squares, and of the blocks of these.
+  std::array<vertex_groups, 2> within(std::span<const int> part) const {
+    const int count = static_cast<int>(part.size());
+    std::array levels = {vertex_groups(count), vertex_groups(count)};
+    auto& [squares, blocks] = levels;
+    for (int k = 0; k < count; ++k) {
+      if (k == 0 || square_of_[part[k]] != square_of_[part[k - 1]]) {
+        if (k > 0) squares.end_group();
+        if (k > 0 && block_of_[part[k]] != block_of_[part[k - 1]]) blocks.end_group();
+        blocks.add(squares.count());
+      }
+      squares.add(k);
+    }
+    squares.end_group();
+    blocks.end_group();
+    return levels;
+  }
+
+ private:
+  array<int> square_of_, block_of_;
+};
+
 /// One thread's work on parts of a graph. Each part is copied out with numbers of its own.
 class part_worker {
  public:
-  explicit part_worker(const graph_view& graph) : graph_(graph), number_(graph.n, -1) {}
+  /// The groups may be missing if no part needs them.
+  explicit part_worker(const graph_view& graph, const shared_groups* groups = nullptr)
+      : graph_(graph), groups_(groups), number_(graph.n, -1) {}
 
   /// Sorts the vertices by their sides, and returns the sizes of the two parts.
   std::pair<int, int> bisect(std::span<int> vertices, const bisection_options& options) {
     copy_out(vertices, false);
     sides_.resize(vertices.size());
-    find_vertex_separator(part_.view(), options, sides_.data());
+    if (std::ssize(vertices) > largest_without_groups) {
+      find_vertex_separator(part_.view(), groups_->within(vertices), options, sides_.data());
+    } else {
+      find_vertex_separator(part_.view(), options, sides_.data());
+    }
 
     const int first = static_cast<int>(std::ranges::count(sides_, side::first));
     const int second = static_cast<int>(std::ranges::count(sides_, side::second));
@@ -97,6 +158,7 @@ class part_worker {
   }
 
   const graph_view graph_;
+  const shared_groups* const groups_;
   array<int> number_;    ///< Of each vertex in the part that is being copied, else -1.
   array<int> original_;  ///< The vertex that has each number.
   graph_lists part_;
@@ -146,6 +208,7 @@ class dissection_team {
       : graph_(graph), options_(options), tree_(tree) {}
 
   void run() {
+    if (graph_.n > largest_without_groups) groups_ = shared_groups(graph_, tree_.vertex);
     for (dissection_node& root : tree_.roots) open_.add(root);
     const int threads = std::min(zeb_serv_get_max_threads(), graph_.n / largest_private_part);
     if (threads > 1) {
@@ -164,7 +227,7 @@ class dissection_team {
     owned<part_worker> worker;
     while (dissection_node* const node = open_.take()) {
       relay_.guard([&] {
-        if (!worker) worker = make_owned<part_worker>(graph_);
+        if (!worker) worker = make_owned<part_worker>(graph_, &groups_);
         order(*node, *worker);
       });
       open_.finish();
@@ -193,6 +256,7 @@ class dissection_team {
   const graph_view& graph_;
   const bisection_options& options_;
   dissection& tree_;
+  shared_groups groups_;
   open_nodes open_;
   refusal_relay relay_;
 };

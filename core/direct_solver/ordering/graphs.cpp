@@ -88,4 +88,35 @@ vertex_groups connected_components(const graph_view& graph) {
   return components;
 }
 
+vertex_groups compact_groups(const graph_view& graph) {
+  constexpr int largest_group = 4;
+  vertex_groups groups(graph.n);
+  array<int> edges_into_group(graph.n, 0), reached;
+  const auto add = [&](int vertex) {
+    groups.add(vertex);
+    edges_into_group[vertex] = 0;
+    for (const int neighbour : graph.neighbours(vertex)) {
+      if (!groups.holds(neighbour) && edges_into_group[neighbour]++ == 0) {
+        reached.push_back(neighbour);
+      }
+    }
+  };
+  const auto edges_of = [&](int vertex) { return edges_into_group[vertex]; };
+
+  for (int seed = 0; seed < graph.n; ++seed) {
+    if (groups.holds(seed)) continue;
+    add(seed);
+    for (int size = 1; size < largest_group; ++size) {
+      // Among equals the first: the seed's neighbours close a square, later ones make a line.
+      const auto next = std::ranges::max_element(reached, {}, edges_of);
+      if (next == reached.end() || edges_of(*next) == 0) break;
+      add(*next);
+    }
+    groups.end_group();
+    for (const int vertex : reached) edges_into_group[vertex] = 0;
+    reached.clear();
+  }
+  return groups;
+}
+
 }  // namespace zeb::direct_solver

@@ -84,4 +84,7 @@ vertex_groups alike_vertices(const graph_view& graph);
 
 vertex_groups connected_components(const graph_view& graph);
 
+/// All vertices in connected groups of up to four, with many edges inside: the squares of a grid.
+vertex_groups compact_groups(const graph_view& graph);
+
 }  // namespace zeb::direct_solver

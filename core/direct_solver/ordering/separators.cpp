@@ -90,6 +90,61 @@ class cut_matching {
   array<int> mate_, reached_from_, queue_;
 };
 
+/// The separator, and the vertices at most so many steps from it, as groups of their own behind two
+/// that hold the rest of either part.
+vertex_groups groups_around_separator(const graph_view& graph, int steps, const int* sides) {
+  array<char> is_near(graph.n, 0);
+  array<int> near;
+  const auto reach = [&](int vertex) {
+    if (std::exchange(is_near[vertex], 1) == 0) near.push_back(vertex);
+  };
+  for (int vertex = 0; vertex < graph.n; ++vertex) {
+    if (sides[vertex] == side::separator) reach(vertex);
+  }
+  for (std::size_t next = 0; steps > 0; --steps) {
+    for (const std::size_t end = near.size(); next < end; ++next) {
+      for (const int neighbour : graph.neighbours(near[next])) reach(neighbour);
+    }
+  }
+
+  vertex_groups groups(graph.n);
+  for (const int part : {side::first, side::second}) {
+    for (int vertex = 0; vertex < graph.n; ++vertex) {
+      if (is_near[vertex] == 0 && sides[vertex] == part) groups.add(vertex);
+    }
+    groups.end_group();
+  }
+  for (const int vertex : near) {
+    groups.add(vertex);
+    groups.end_group();
+  }
+  return groups;
+}
+
+/// Makes a valid separator smaller where vertices near it can take its place.
+void refine_separator(const graph_view& graph, float imbalance, int* sides) {
+  constexpr int steps = 4;
+  const vertex_groups groups = groups_around_separator(graph, steps, sides);
+  const graph_lists lists = contracted(graph, groups);
+  array<int> side_of_group(groups.count()), may_move_anywhere(groups.count(), -1);
+  side_of_group[0] = side::first;
+  side_of_group[1] = side::second;
+  for (int group = 2; group < groups.count(); ++group) {
+    side_of_group[group] = sides[groups[group].front()];
+  }
+
+  const private_random repeatable;
+  const graph_view small = lists.view();
+  if (METIS_NodeRefine(small.n, writable(small.xadj), writable(small.weight),
+                       writable(small.adjncy), side_of_group.data(), may_move_anywhere.data(),
+                       imbalance) != METIS_OK) {
+    return;
+  }
+  for (int vertex = 0; vertex < graph.n; ++vertex) {
+    sides[vertex] = side_of_group[groups.group_of(vertex)];
+  }
+}
+
 }  // namespace
 
 void find_vertex_separator(const graph_view& graph, const bisection_options& options, int* sides) {
@@ -111,6 +166,19 @@ void find_vertex_separator(const graph_view& graph, const bisection_options& opt
   }
   cut_in_the_middle(graph, sides);
   cover_cut_edges(graph, sides);
+}
+
+void find_vertex_separator(const graph_view& graph, std::span<const vertex_groups> levels,
+                           const bisection_options& options, int* sides) {
+  if (levels.empty()) return find_vertex_separator(graph, options, sides);
+  const vertex_groups& groups = levels.front();
+  const graph_lists between_groups = contracted(graph, groups);
+  array<int> side_of_group(groups.count());
+  find_vertex_separator(between_groups.view(), levels.subspan(1), options, side_of_group.data());
+  for (int vertex = 0; vertex < graph.n; ++vertex) {
+    sides[vertex] = side_of_group[groups.group_of(vertex)];
+  }
+  refine_separator(graph, options.imbalance, sides);
 }
 
 void find_edge_cut(const graph_view& graph, float first_share, const bisection_options& options,

@@ -21,6 +21,11 @@ struct bisection_options {
 /// larger than either part; any of the three may be empty.
 void find_vertex_separator(const graph_view& graph, const bisection_options& options, int* sides);
 
+/// The same for a large graph in a fraction of the time: first between groups of neighbours, then
+/// vertex by vertex near the separator. Each level groups all vertices, or all groups of the last.
+void find_vertex_separator(const graph_view& graph, std::span<const vertex_groups> levels,
+                           const bisection_options& options, int* sides);
+
 /// Two parts with few edges between them, the first with about this share of the weight. Neither
 /// is empty if there are two vertices.
 void find_edge_cut(const graph_view& graph, float first_share, const bisection_options& options,
