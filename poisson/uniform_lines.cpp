@@ -242,8 +242,13 @@ class line_bundle {
   bool has_failed_ = false;
 };
 
+/// A vector with more lanes than lines would only take longer over its divisions: for 4 lines in
+/// double precision, 8 lanes took twice the time of 4.
 template <class T, int lanes>
 bool solve_neighbours(const pl_params& block, const sweep& what, share inner, int outer) {
+  if constexpr (lanes > 2) {
+    if (inner.count <= lanes / 2) return solve_neighbours<T, lanes / 2>(block, what, inner, outer);
+  }
   bool is_solved = true;
   const int bundles = blocks_for(inner.count, lanes);
   for (int index = 0; index < bundles; ++index) {
@@ -260,14 +265,13 @@ template <class T>
 bool solve_uniform_lines(const pl_params& block, const sweep& what, int first, int last) {
   return core::with_widest_vectors([&](auto bytes) {
     constexpr int lanes = std::min<int>(bytes / sizeof(T), 8);
-    const auto solve = [&](share inner, int outer) {
-      return inner.count < lanes / 2 ? solve_neighbours<T, 2>(block, what, inner, outer)
-                                     : solve_neighbours<T, lanes>(block, what, inner, outer);
-    };
-    if (what.dimensions == 2) return solve({first, last - first + 1}, 0);
+    if (what.dimensions == 2) {
+      return solve_neighbours<T, lanes>(block, what, {first, last - first + 1}, 0);
+    }
+    const share plane{0, block.intervals(inner_axis(what.along)) + 1};
     bool is_solved = true;
     for (int outer = first; outer <= last; ++outer) {
-      is_solved &= solve({0, block.intervals(inner_axis(what.along)) + 1}, outer);
+      is_solved &= solve_neighbours<T, lanes>(block, what, plane, outer);
     }
     return is_solved;
   });
