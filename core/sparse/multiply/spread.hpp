@@ -50,13 +50,13 @@ share reach_of(const spblas::csr_rows<T>& a, share rows, bool with_own_rows) {
   });
 }
 
-/// The same, but all columns where already the first rows reach nearly all. A scan of all rows took
-/// up to an eighth of the time of a product.
+/// The same, or all columns if already the first rows reach nearly all: a scan of all rows took up
+/// to an eighth of the time of a product. The number of columns is 0 where it is not known.
 template <class T>
-share reach_or_all(const spblas::csr_rows<T>& a, share rows, share columns) {
+share reach_or_all(const spblas::csr_rows<T>& a, share rows, bool with_own_rows, int columns) {
   const share first_rows{rows.first, rows.count / 64};
-  const bool is_wide = reach_of(a, first_rows, false).count > columns.count - columns.count / 8;
-  return is_wide ? columns : reach_of(a, rows, false);
+  const bool is_wide = columns > 0 && reach_of(a, first_rows, false).count > columns - columns / 8;
+  return is_wide ? share{0, columns} : reach_of(a, rows, with_own_rows);
 }
 
 /// Rows whose walk also asks the memory for the elements of `out` that later entries will change.
@@ -166,8 +166,7 @@ void spread_rows(const spblas::csr_rows<T>& a, int block_size, share rows, bool 
     spblas::share_out_pieces(sections, sections, [&](int index) {
       private_vector<T>& own = vectors[index];
       own.rows = share_of(index, sections);
-      const share reach =
-          scaled.empty() ? reach_of(a, own.rows, with_own_rows) : reach_or_all(a, own.rows, scaled);
+      const share reach = reach_or_all(a, own.rows, with_own_rows, scaled.count / block_size);
       own.reach = {reach.first * block_size, reach.count * block_size};
       const std::size_t room = spblas::entries_of(a, own.rows) * (area * sizeof(T) + sizeof(int));
       if (own.reach.count * sizeof(T) <= largest_vector * room)
