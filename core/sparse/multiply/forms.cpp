@@ -108,7 +108,8 @@ void spread(const walked_matrix<T, csr_rows<T>>& a, share rows, T alpha, const T
   using asking = rows_asking_ahead<T>;
   const share early = is_long ? asking::part_of(a.stored, rows) : share{rows.first, 0};
   const share late{early.end(), rows.end() - early.end()};
-  if (a.form.where == placement::transposed && a.form.type == 'g' && !a.form.conjugates) {
+  const bool conjugates = is_complex<T> && a.form.conjugates;
+  if (a.form.where == placement::transposed && a.form.type == 'g' && !conjugates) {
     add_transposed<true>(a.stored, early, alpha, x, out);
     add_transposed<false>(a.stored, late, alpha, x, out);
   } else {
