@@ -202,7 +202,14 @@ TEST(ordering, large_graphs_get_true_and_short_separators_on_all_thread_counts) 
   for (int i = 0; i < n; ++i) star.xadj[i + 1] = n - 1 + i;
   star.adjncy.assign(2 * (n - 1), 0);
   std::iota(star.adjncy.begin(), star.adjncy.begin() + n - 1, 1);
-  for (const graph& g : {edgeless, star}) check_tree(g, ordering(g));
+  graph tree;
+  for (int i = 0; i < n; ++i) {
+    for (const int other : {(i + 1) / 2 - 1, 2 * i + 1, 2 * i + 2}) {
+      if (other >= 0 && other < n) tree.adjncy.push_back(other);
+    }
+    tree.xadj.push_back(static_cast<int>(tree.adjncy.size()));
+  }
+  for (const graph& g : {edgeless, star, tree}) check_tree(g, ordering(g));
 
   const graph plane = grid_graph({370, 300});
   const ordering expected(plane);

@@ -90,59 +90,93 @@ class cut_matching {
   array<int> mate_, reached_from_, queue_;
 };
 
-/// The separator, and the vertices at most so many steps from it, as groups of their own behind two
-/// that hold the rest of either part.
-vertex_groups groups_around_separator(const graph_view& graph, int steps, const int* sides) {
-  array<char> is_near(graph.n, 0);
-  array<int> near;
-  const auto reach = [&](int vertex) {
-    if (std::exchange(is_near[vertex], 1) == 0) near.push_back(vertex);
-  };
-  for (int vertex = 0; vertex < graph.n; ++vertex) {
-    if (sides[vertex] == side::separator) reach(vertex);
+/// The vertices at most so many steps from the separator. Behind them stand two that take the place
+/// of the rest of either part.
+class separator_band {
+ public:
+  separator_band(const graph_view& graph, int steps, const int* sides)
+      : graph_(graph), number_(graph.n, -1) {
+    int rest[] = {0, 0};
+    for (int vertex = 0; vertex < graph.n; ++vertex) {
+      if (sides[vertex] == side::separator) {
+        reach(vertex);
+      } else {
+        rest[sides[vertex]] += graph.weight[vertex];
+      }
+    }
+    for (std::size_t next = 0; steps > 0; --steps) {
+      for (const std::size_t end = members_.size(); next < end; ++next) {
+        for (const int neighbour : graph.neighbours(members_[next])) reach(neighbour);
+      }
+    }
+    for (const int vertex : members_) {
+      if (sides[vertex] != side::separator) rest[sides[vertex]] -= graph.weight[vertex];
+    }
+    write_lists(sides);
+    for (const int weight : rest) lists_.weight.push_back(weight);
   }
-  for (std::size_t next = 0; steps > 0; --steps) {
-    for (const std::size_t end = near.size(); next < end; ++next) {
-      for (const int neighbour : graph.neighbours(near[next])) reach(neighbour);
+
+  std::span<const int> members() const { return members_; }
+  graph_view view() const { return lists_.view(); }
+
+ private:
+  void reach(int vertex) {
+    if (number_[vertex] >= 0) return;
+    number_[vertex] = static_cast<int>(members_.size());
+    members_.push_back(vertex);
+  }
+
+  void write_lists(const int* sides) {
+    array<int> next_to_rest[2];
+    for (const int vertex : members_) {
+      bool touches[] = {false, false};
+      for (const int neighbour : graph_.neighbours(vertex)) {
+        if (number_[neighbour] >= 0) {
+          lists_.adjncy.push_back(number_[neighbour]);
+        } else {
+          touches[sides[neighbour]] = true;
+        }
+      }
+      for (const int part : {side::first, side::second}) {
+        if (!touches[part]) continue;
+        lists_.adjncy.push_back(static_cast<int>(members_.size()) + part);
+        next_to_rest[part].push_back(number_[vertex]);
+      }
+      lists_.end_list();
+      lists_.weight.push_back(graph_.weight[vertex]);
+    }
+    for (const array<int>& list : next_to_rest) {
+      for (const int member : list) lists_.adjncy.push_back(member);
+      lists_.end_list();
     }
   }
 
-  vertex_groups groups(graph.n);
-  for (const int part : {side::first, side::second}) {
-    for (int vertex = 0; vertex < graph.n; ++vertex) {
-      if (is_near[vertex] == 0 && sides[vertex] == part) groups.add(vertex);
-    }
-    groups.end_group();
-  }
-  for (const int vertex : near) {
-    groups.add(vertex);
-    groups.end_group();
-  }
-  return groups;
-}
+  const graph_view& graph_;
+  array<int> number_, members_;
+  graph_lists lists_;
+};
 
 /// Makes a valid separator smaller where vertices near it can take its place.
 void refine_separator(const graph_view& graph, float imbalance, int* sides) {
   constexpr int steps = 4;
-  const vertex_groups groups = groups_around_separator(graph, steps, sides);
-  const graph_lists lists = contracted(graph, groups);
-  array<int> side_of_group(groups.count()), may_move_anywhere(groups.count(), -1);
-  side_of_group[0] = side::first;
-  side_of_group[1] = side::second;
-  for (int group = 2; group < groups.count(); ++group) {
-    side_of_group[group] = sides[groups[group].front()];
-  }
+  const separator_band band(graph, steps, sides);
+  const graph_view lists = band.view();
+  array<int> band_sides(lists.n), may_move_anywhere(lists.n, -1);
+  int* const rest = std::ranges::transform(band.members(), band_sides.data(), [&](int vertex) {
+                      return sides[vertex];
+                    }).out;
+  rest[0] = side::first;
+  rest[1] = side::second;
 
   const private_random repeatable;
-  const graph_view small = lists.view();
-  if (METIS_NodeRefine(small.n, writable(small.xadj), writable(small.weight),
-                       writable(small.adjncy), side_of_group.data(), may_move_anywhere.data(),
+  if (METIS_NodeRefine(lists.n, writable(lists.xadj), writable(lists.weight),
+                       writable(lists.adjncy), band_sides.data(), may_move_anywhere.data(),
                        imbalance) != METIS_OK) {
     return;
   }
-  for (int vertex = 0; vertex < graph.n; ++vertex) {
-    sides[vertex] = side_of_group[groups.group_of(vertex)];
-  }
+  // A light rest may have gone into the separator.
+  if (rest[0] != side::first || rest[1] != side::second) return;
+  for (int k = 0; k < lists.n - 2; ++k) sides[band.members()[k]] = band_sides[k];
 }
 
 }  // namespace
@@ -179,6 +213,7 @@ void find_vertex_separator(const graph_view& graph, std::span<const vertex_group
     sides[vertex] = side_of_group[groups.group_of(vertex)];
   }
   refine_separator(graph, options.imbalance, sides);
+  if (one_part_has_all(graph, sides)) find_vertex_separator(graph, options, sides);
 }
 
 void find_edge_cut(const graph_view& graph, float first_share, const bisection_options& options,
