@@ -3,39 +3,79 @@
 
 #include "sparse/products/sum.hpp"
 
+#include <algorithm>
+#include <span>
+
 #include "sparse/handle/transpose.hpp"
 #include "sparse/products/stages.hpp"
 #include "sparse/row_loop.hpp"
 #include "zeb_core/define.hpp"
+#include "zeb_core/simd.hpp"
 #include "zeb_core/sparse/products/sum.hpp"
 
 namespace zeb::sparse::products {
 namespace {
 
-/// Whether the columns of row i never fall.
-bool ascends(row_pattern a, int i) {
-  const int* const columns = a.indices + a.begin(i);
+/// The stored columns of a row.
+using row_columns = std::span<const int>;
+
+row_columns columns_of(row_pattern a, int i) {
+  return {a.indices + a.begin(i), static_cast<std::size_t>(a.length(i))};
+}
+
+/// Whether they never fall.
+bool ascends(row_columns row) {
   int steps = 0;
-  for (int k = 1; k < a.length(i); ++k) steps |= columns[k] - columns[k - 1];
+  for (std::size_t k = 1; k < row.size(); ++k) steps |= row[k] - row[k - 1];
   return steps >= 0;
 }
 
 /// The same, and calls visit(column) for each of them on the way.
 template <class Visit>
-bool walk_row(row_pattern a, int i, Visit visit) {
+bool walk(row_columns row, Visit visit) {
   int previous = 0, steps = 0;
-  for (std::ptrdiff_t k = a.begin(i), end = a.end(i); k < end; ++k) {
-    const int column = a.column(k);
+  for (const int column : row) {
     steps |= column - std::exchange(previous, column);
     visit(column);
   }
   return steps >= 0;
 }
 
-bool agree(row_pattern a, row_pattern b, int i) {
-  return a.base == b.base && a.length(i) == b.length(i) &&
-         have_same_columns(a.length(i), a.indices + a.begin(i), b.indices + b.begin(i));
+using four_columns = core::vector_of<int, 4>;
+
+/// All zeros if a row is the one before it, which is as long, moved by `shift` columns.
+four_columns departure(row_columns row, row_columns before, int shift) {
+  four_columns sum{};
+  if (row.size() < 4) {
+    for (std::size_t k = 0; k < row.size(); ++k) sum[0] |= (row[k] - before[k]) ^ shift;
+    return sum;
+  }
+  const auto look_at = [&](std::size_t k) {
+    const auto four_of = [k](row_columns from) {
+      return *reinterpret_cast<const four_columns*>(from.data() + k);
+    };
+    sum |= (four_of(row) - four_of(before)) ^ shift;
+  };
+  const std::size_t last = row.size() - 4;
+  for (std::size_t k = 0; k < last; k += 4) look_at(k);
+  look_at(last);
+  return sum;
 }
+
+/// The same row of both operands.
+struct row_pair {
+  /// Whether both are those before, moved by the same number of columns, as on a grid most rows
+  /// are. They are then in the same order and share as many columns.
+  bool continues(const row_pair& before) const {
+    if (a.size() != before.a.size() || b.size() != before.b.size() || a.empty()) return false;
+    const int shift = a[0] - before.a[0];
+    if (!b.empty() && b[0] - before.b[0] != shift) return false;
+    const four_columns sum = departure(a, before.a, shift) | departure(b, before.b, shift);
+    return (sum[0] | sum[1] | sum[2] | sum[3]) == 0;
+  }
+
+  row_columns a, b;
+};
 
 template <class T>
 struct sparse_add_task_record {
@@ -141,24 +181,33 @@ int add(int operation, sparse_matrix_handle* a, T alpha, sparse_matrix_handle* b
 
 }  // namespace
 
-/// The marker of a column is the last row of A that has it, which spares a pass to clear it.
+/// The marker of a column is the last row of A that has set it, which spares a pass to clear it.
 counted_sum count_sum(row_pattern a, row_pattern b, const matrix_shape& shape) {
-  counted_sum c{record_array<int>(shape.rows + std::size_t{1})};
-  auto marker = record_array<int>(shape.cols);
-  marker.fill(-1);
-  std::int64_t pointer = c.rows_ptr[0] = shape.index_base;
+  auto rows_ptr = record_array<int>(shape.rows + std::size_t{1});
+  auto markers = record_array<int>(shape.cols);
+  markers.fill(-1);
+  int *const pointers = rows_ptr.data(), *const marker = markers.data();
+  std::int64_t pointer = pointers[0] = shape.index_base;
+  bool sorted = true;
+  row_pair before;
+  std::int64_t only_in_b = 0;
   for (int i = 0; i < shape.rows; ++i) {
-    pointer += a.length(i);
-    if (agree(a, b, i)) {
-      c.sorted &= ascends(a, i);
-    } else {
-      c.sorted &= walk_row(a, i, [&](int column) { marker[column] = i; });
-      c.sorted &= walk_row(b, i, [&](int column) { pointer += marker[column] != i; });
+    const row_pair row{columns_of(a, i), columns_of(b, i)};
+    if (!row.continues(before)) {
+      only_in_b = 0;
+      if (a.base == b.base && std::ranges::equal(row.a, row.b)) {
+        sorted &= ascends(row.a);
+      } else {
+        sorted &= walk(row.a, [&](int column) { marker[column - a.base] = i; });
+        sorted &= walk(row.b, [&](int column) { only_in_b += marker[column - b.base] != i; });
+      }
     }
+    before = row;
+    pointer += row.a.size() + only_in_b;
     if (!fits_int(pointer)) throw std::bad_array_new_length();
-    c.rows_ptr[i + 1] = static_cast<int>(pointer);
+    pointers[i + 1] = static_cast<int>(pointer);
   }
-  return c;
+  return {std::move(rows_ptr), sorted};
 }
 
 }  // namespace zeb::sparse::products

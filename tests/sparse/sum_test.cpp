@@ -77,6 +77,25 @@ TEST(sum_of_rows, merges_entries_of_b_only_into_those_of_a) {
   }
 }
 
+TEST(sum_of_rows, serves_rows_that_repeat_the_one_before) {
+  csr_matrix<> all = grid_matrix({.nx = 9, .ny = 5, .with_corners = true});
+  csr_matrix<> near = grid_matrix({.nx = 9, .ny = 5});
+  csr_matrix<> fixed = part_of(all, [](int, int column) { return column < 3; });
+  const matrix<double> unit = matrix<double>(45, 45).fill([](int i, int j) { return i == j; });
+  for (csr_matrix<>* a : {&all, &near, &fixed}) {
+    for (csr_matrix<>* b : {&all, &near, &fixed}) {
+      const matrix<double> left = times(*a, unit), right = times(*b, unit);
+      handle c;
+      ASSERT_EQ(layer::sparse_add(plain, handle_of(*a), 2.0, handle_of(*b), c.out()),
+                ZEB_SPARSE_OK);
+      EXPECT_TRUE(same(image_of<double>(c), matrix<double>(45, 45).fill([&](int i, int j) {
+        return 2 * left(i, j) + right(i, j);
+      })));
+      EXPECT_TRUE(record_of(c).sorted);
+    }
+  }
+}
+
 TEST(sum_of_rows, adds_a_large_matrix_to_its_own_transpose) {
   const operand<double> a(csr_form, 300, 300, 1);
   matrix<double> expected(300, 300);

@@ -10,7 +10,7 @@ namespace {
 /// A row of an operand.
 template <class T>
 struct summand {
-  int column(int entry) const { return cols[entry] - base; }
+  int column(std::ptrdiff_t entry) const { return cols[entry] - base; }
 
   int length, base;
   const int* cols;
@@ -98,6 +98,51 @@ void merge_rows(const row_sum<T>& row) {
   for (; q < b.length; ++q) c.append_from_b(q);
 }
 
+/// For rows without blocks; false if B has a column that A lacks, and then C is to be written anew.
+template <class T>
+bool add_within(const row_sum<T>& row) {
+  const summand<T> a = row.a, b = row.b;
+  for (int k = 0; k < a.length; ++k) row.c_cols[k] = a.column(k) + row.base_c;
+  for (int k = 0; k < a.length; ++k) row.c_vals[k] = row.alpha * a.vals[k];
+  int p = 0;
+  for (int q = 0; q < b.length; ++q) {
+    while (p < a.length && a.column(p) < b.column(q)) ++p;
+    if (p == a.length || a.column(p) != b.column(q)) return false;
+    row.c_vals[p] += b.vals[q];
+  }
+  return true;
+}
+
+template <class T>
+bool has_repeated_column(const summand<T>& row) {
+  int repeated = 0;
+  for (int k = 1; k < row.length; ++k) repeated |= row.cols[k] == row.cols[k - 1];
+  return repeated != 0;
+}
+
+/// For rows without blocks, where B repeats no column. Which row comes next is as good as random,
+/// so nothing branches on it.
+template <class T>
+void merge_without_branches(const row_sum<T>& row) {
+  const summand<T> a = row.a, b = row.b;
+  std::ptrdiff_t p = 0, q = 0, length = 0;
+  const auto append = [&](int column, T value) {
+    row.c_cols[length] = column + row.base_c;
+    row.c_vals[length++] = value;
+  };
+  while (p < a.length && q < b.length) {
+    const int left = a.column(p), right = b.column(q);
+    const bool from_a = left <= right, from_b = right <= left;
+    const T scaled = row.alpha * a.vals[p];
+    const T choices[] = {scaled, b.vals[q], scaled + b.vals[q]};
+    append(std::min(left, right), choices[from_b + (from_a & from_b)]);
+    p += from_a;
+    q += from_b;
+  }
+  for (; p < a.length; ++p) append(a.column(p), row.alpha * a.vals[p]);
+  for (; q < b.length; ++q) append(b.column(q), b.vals[q]);
+}
+
 /// The marker of a column of A holds its first position in the row, plus 1.
 template <class T, bool blocks>
 void join_rows(const row_sum<T>& row, int* marker) {
@@ -118,7 +163,9 @@ void join_rows(const row_sum<T>& row, int* marker) {
 template <class T>
 void add_sorted(const row_sum<T>& row) {
   if (row.block_size > 1) return merge_rows<T, true>(row);
-  agree(row.a, row.b) ? add_side_by_side(row) : merge_rows<T, false>(row);
+  if (agree(row.a, row.b)) return add_side_by_side(row);
+  if (add_within(row)) return;
+  has_repeated_column(row.b) ? merge_rows<T, false>(row) : merge_without_branches(row);
 }
 
 template <class T>
