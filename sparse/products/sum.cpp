@@ -193,14 +193,14 @@ counted_sum count_sum(row_pattern a, row_pattern b, const matrix_shape& shape) {
   std::int64_t only_in_b = 0;
   for (int i = 0; i < shape.rows; ++i) {
     const row_pair row{columns_of(a, i), columns_of(b, i)};
-    if (!row.continues(before)) {
+    if (a.base == b.base && row.a.size() == row.b.size() &&
+        have_same_columns(a.length(i), row.a.data(), row.b.data())) {
+      sorted &= ascends(row.a);
       only_in_b = 0;
-      if (a.base == b.base && std::ranges::equal(row.a, row.b)) {
-        sorted &= ascends(row.a);
-      } else {
-        sorted &= walk(row.a, [&](int column) { marker[column - a.base] = i; });
-        sorted &= walk(row.b, [&](int column) { only_in_b += marker[column - b.base] != i; });
-      }
+    } else if (!row.continues(before)) {
+      only_in_b = 0;
+      sorted &= walk(row.a, [&](int column) { marker[column - a.base] = i; });
+      sorted &= walk(row.b, [&](int column) { only_in_b += marker[column - b.base] != i; });
     }
     before = row;
     pointer += row.a.size() + only_in_b;
