@@ -90,38 +90,35 @@ class row_meetings {
   const array<int> starts_, ends_, members_, met_by_, met_;
 };
 
-/// The graph of A'A, with sorted lists. False if it has more entries than an int counts.
+/// The graph of A'A, with sorted lists. False as soon as it has more entries than an int counts.
 bool build_column_graph(sparse_qr_context& c) {
   const int vertices = c.live_cols();
-  const array<int> earlier = work_array<int>(vertices), later = zeroed_array<int>(vertices);
+  int* const starts = c.graph_xadj.data();
+  const array<int> next = work_array<int>(vertices);
   const row_meetings counted(c);
+  std::int64_t entries = 0;
+  starts[0] = 0;
   for (int vertex = 0; vertex < vertices; ++vertex) {
-    const std::span<const int> neighbours = counted.take_turn(vertex);
-    earlier[vertex] = static_cast<int>(neighbours.size());
-    for (const int other : neighbours) ++later[other];
+    const std::span<const int> earlier = counted.take_turn(vertex);
+    starts[vertex + 1] = next[vertex] = static_cast<int>(earlier.size());
+    for (const int other : earlier) ++starts[other + 1];
+    entries += 2 * std::ssize(earlier);
+    if (!fits_int(entries)) return false;
   }
-  std::int64_t total = 0;
-  for (int vertex = 0; vertex < vertices; ++vertex) {
-    c.graph_xadj[vertex] = static_cast<int>(total);
-    total += std::int64_t{earlier[vertex]} + later[vertex];
-    if (!fits_int(total)) return false;
-  }
-  c.graph_xadj[vertices] = c.adjacency_size = static_cast<int>(total);
+  std::partial_sum(starts, starts + vertices + 1, starts);
+  c.adjacency_size = starts[vertices];
   alloc_stage(c, qr_stage::graph);
 
-  // The later neighbours of each vertex come in their order. Then their lists take the earlier ones
-  // from these, in order too.
-  int* const next = later.data();
-  for (int vertex = 0; vertex < vertices; ++vertex) {
-    next[vertex] = c.graph_xadj[vertex] + earlier[vertex];
-  }
+  // A list begins with room for the earlier neighbours. The later ones enter behind it, in order.
+  // Then each vertex enters the lists of its own later ones, in order too.
+  for (int vertex = 0; vertex < vertices; ++vertex) next[vertex] += starts[vertex];
   const row_meetings listed(c);
   for (int vertex = 0; vertex < vertices; ++vertex) {
     for (const int other : listed.take_turn(vertex)) c.graph_adjncy[next[other]++] = vertex;
   }
-  std::copy_n(c.graph_xadj.data(), vertices, next);
+  std::copy_n(starts, vertices, next.data());
   for (int vertex = 0; vertex < vertices; ++vertex) {
-    for (int k = next[vertex]; k < c.graph_xadj[vertex + 1]; ++k) {
+    for (int k = next[vertex]; k < starts[vertex + 1]; ++k) {
       c.graph_adjncy[next[c.graph_adjncy[k]]++] = vertex;
     }
   }

@@ -215,9 +215,12 @@ TEST(sparse_qr, factorizes_other_values_as_a_fresh_handle_would) {
 }
 
 TYPED_TEST(sparse_qr, gives_the_same_bits_on_any_threads) {
-  const sparse<TypeParam> model = entries_in(gradient_matrix<TypeParam>(20, 20, 4));
+  sparse<TypeParam> model = entries_in(gradient_matrix<TypeParam>(20, 20, 4));
   const auto b = random_vector<TypeParam>(model.rows);
   for (const bool with_hint : {false, true}) {
+    for (entry<TypeParam>& e : model.entries) {
+      if (with_hint && e.column % 7 == 0) e.value = 0;
+    }
     const auto solution = [&] { return problem(model).solution_from_scratch(b, with_hint); };
     const auto expected = solution();
     on_each_thread_count([&] { EXPECT_EQ(solution(), expected); });
@@ -297,12 +300,15 @@ TEST(sparse_qr, refuses_steps_out_of_order_and_handles_that_it_does_not_serve) {
   EXPECT_EQ(zeb_sparse_qr_reorder_i4(complex, general), 5);
 }
 
-TEST(sparse_qr, fails_on_a_graph_beyond_an_int) {
-  sparse<float> full_row{46342, 46342};
-  for (int j = 0; j < full_row.columns; ++j) full_row.entries.push_back({0, j, 1});
-  const problem p(full_row);
-  EXPECT_EQ(p.reorder(), ZEB_SPARSE_FAILED);
-  EXPECT_EQ(p.factorize(), ZEB_SPARSE_NULL_ARGUMENT);
+TEST(sparse_qr, fails_as_soon_as_a_graph_is_beyond_an_int) {
+  // To see all of this graph would take many minutes.
+  csr_matrix<float> full_row{1'000'000, 1'000'000};
+  for (int j = 0; j < full_row.columns; ++j) full_row.append(j, 1);
+  full_row.ia.resize(full_row.rows + 1, full_row.columns);
+  const handle a = handle_of(full_row);
+  const qr_steps<float> qr{a};
+  EXPECT_EQ(qr.reorder(), ZEB_SPARSE_FAILED);
+  EXPECT_EQ(qr.factorize(), ZEB_SPARSE_NULL_ARGUMENT);
 }
 
 TEST(sparse_qr, survives_every_refusal_without_a_leak) {
