@@ -60,16 +60,16 @@ class shared_groups {
     const int count = static_cast<int>(part.size());
     std::array levels = {vertex_groups(count), vertex_groups(count)};
     auto& [squares, blocks] = levels;
+    const auto ends_at = [&](int k, const array<int>& group_of) {
+      return k + 1 == count || group_of[part[k + 1]] != group_of[part[k]];
+    };
     for (int k = 0; k < count; ++k) {
-      if (k == 0 || square_of_[part[k]] != square_of_[part[k - 1]]) {
-        if (k > 0) squares.end_group();
-        if (k > 0 && block_of_[part[k]] != block_of_[part[k - 1]]) blocks.end_group();
-        blocks.add(squares.count());
-      }
       squares.add(k);
+      if (!ends_at(k, square_of_)) continue;
+      blocks.add(squares.count());
+      squares.end_group();
+      if (ends_at(k, block_of_)) blocks.end_group();
     }
-    squares.end_group();
-    blocks.end_group();
     return levels;
   }
 
