@@ -219,6 +219,32 @@ TEST(ordering, large_graphs_get_true_and_short_separators_on_all_thread_counts) 
   on_each_thread_count([&] { EXPECT_EQ(ordering(plane).perm, expected.perm); });
 }
 
+/// Between groups, the ends of its shortcuts are hard to separate.
+TEST(ordering, a_large_ring_with_shortcuts_gets_a_short_separator) {
+  constexpr int n = 200'000, reach = 3;
+  std::vector<std::vector<int>> lists(n);
+  const auto join = [&](int i, int j) {
+    lists[i].push_back(j);
+    lists[j].push_back(i);
+  };
+  for (int i = 0; i < n; ++i) {
+    for (int step = 1; step <= reach; ++step) join(i, (i + step) % n);
+  }
+  std::uint32_t random = 1;
+  const auto any_vertex = [&] { return (random = random * 1664525 + 1013904223) % n; };
+  for (int k = 0; k < n / 100; ++k) {
+    const int i = any_vertex(), j = any_vertex();
+    if (std::ranges::find(lists[i], j) == lists[i].end() && i != j) join(i, j);
+  }
+  graph ring;
+  for (const std::vector<int>& list : lists) {
+    ring.adjncy.insert(ring.adjncy.end(), list.begin(), list.end());
+    ring.xadj.push_back(static_cast<int>(ring.adjncy.size()));
+  }
+  const auto [first, last] = ordering(ring).record(5);
+  EXPECT_LE(last - first + 1, 1400);
+}
+
 TEST(ordering, leaves_the_applications_random_numbers_alone) {
   std::srand(5);
   const std::uint32_t expected = std::rand();

@@ -156,10 +156,15 @@ class separator_band {
   graph_lists lists_;
 };
 
-/// Makes a valid separator smaller where vertices near it can take its place.
-void refine_separator(const graph_view& graph, float imbalance, int* sides) {
+/// Makes a valid separator smaller where vertices near it can take its place. In a mesh it is a
+/// smooth surface, and each step from it adds at most one more on either side. False if it is
+/// scattered, as shortcuts make it: such a graph had better be cut without groups, which doubled
+/// the operations of a factorization.
+bool refine_separator(const graph_view& graph, float imbalance, int* sides) {
   constexpr int steps = 4;
   const separator_band band(graph, steps, sides);
+  const auto separator = std::count(sides, sides + graph.n, side::separator);
+  if (std::ssize(band.members()) > (2 * steps + 2) * separator) return false;
   const graph_view lists = band.view();
   array<int> band_sides(lists.n), may_move_anywhere(lists.n, -1);
   int* const rest = std::ranges::transform(band.members(), band_sides.data(), [&](int vertex) {
@@ -172,11 +177,12 @@ void refine_separator(const graph_view& graph, float imbalance, int* sides) {
   if (METIS_NodeRefine(lists.n, writable(lists.xadj), writable(lists.weight),
                        writable(lists.adjncy), band_sides.data(), may_move_anywhere.data(),
                        imbalance) != METIS_OK) {
-    return;
+    return true;
   }
   // A light rest may have gone into the separator.
-  if (rest[0] != side::first || rest[1] != side::second) return;
+  if (rest[0] != side::first || rest[1] != side::second) return true;
   for (int k = 0; k < lists.n - 2; ++k) sides[band.members()[k]] = band_sides[k];
+  return true;
 }
 
 }  // namespace
@@ -212,8 +218,9 @@ void find_vertex_separator(const graph_view& graph, std::span<const vertex_group
   for (int vertex = 0; vertex < graph.n; ++vertex) {
     sides[vertex] = side_of_group[groups.group_of(vertex)];
   }
-  refine_separator(graph, options.imbalance, sides);
-  if (one_part_has_all(graph, sides)) find_vertex_separator(graph, options, sides);
+  if (!refine_separator(graph, options.imbalance, sides) || one_part_has_all(graph, sides)) {
+    find_vertex_separator(graph, options, sides);
+  }
 }
 
 void find_edge_cut(const graph_view& graph, float first_share, const bisection_options& options,
