@@ -11,12 +11,14 @@ set(indexer ${PROJECT_SOURCE_DIR}/scripts/index-functions)
 add_custom_command(OUTPUT ${index} DEPENDS ${indexer} ${public_headers}
                    COMMAND ${indexer} ${CMAKE_C_COMPILER} ${PROJECT_SOURCE_DIR}/include ${index})
 
-# One for ourselves, with the functions by which the two libraries call each other.
+# One for ourselves, with the functions by which the two libraries call each other, and with the
+# source of each.
 file(GLOB_RECURSE all_headers CONFIGURE_DEPENDS include/*.h include/*.hpp)
 set(full_index ${PROJECT_BINARY_DIR}/all-functions.txt)
-add_custom_command(OUTPUT ${full_index} DEPENDS ${indexer} ${all_headers}
+set(objects $<TARGET_OBJECTS:zeb_core> $<TARGET_OBJECTS:zeb_parallel_objects>)
+add_custom_command(OUTPUT ${full_index} DEPENDS ${indexer} ${all_headers} ${objects}
                    COMMAND ${indexer} ${CMAKE_CXX_COMPILER} ${PROJECT_SOURCE_DIR}/include
-                           ${full_index} c++)
+                           ${full_index} c++ ${objects} COMMAND_EXPAND_LISTS)
 add_custom_target(zeb_index ALL DEPENDS ${index} ${full_index})
 
 install(DIRECTORY include/zeb TYPE INCLUDE)

@@ -24,7 +24,7 @@ find "$prefix" -path '*/zeb/*' -name '*.hpp' | while read -r header; do
 done
 
 # A pasted name can be found. The index has every name that the layer exports, and our own index also
-# those of the core.
+# those of the core, and the sources.
 index=$(find "$prefix" -name functions.txt)
 expect "void zeb_lapack_dgetrf(const int* m, const int* n, double* a, const int* lda, int* ipiv,\
  int* info);  // zeb/lapack/getrf.h" grep 'dgetrf(' "$index"
@@ -34,6 +34,7 @@ not_in_index() {
 }
 expect "" not_in_index "$index" zeb_parallel
 expect "" not_in_index "$build/all-functions.txt" zeb_core
+expect lapack/getrf.cpp sed -n 's|.*_dgetrf(.*, ||p' "$build/all-functions.txt"
 
 by_pkg_config() {
   cc "${strict[@]}" "${cflags[@]}" "$1" -o "$scratch/program" -Wl,--as-needed "${libs[@]}" &&
