@@ -92,7 +92,7 @@ void multiply_by_tiles(line_view<A> a, line_view<B> b, gemm_extents sizes, Finis
   const int row_tiles = blocks_for(sizes.rows, tile_edge);
   const std::int64_t tiles = std::int64_t{row_tiles} * blocks_for(sizes.columns, tile_edge);
   std::atomic<std::int64_t> next_tile = 0;
-  const auto claim_tiles = [&](int, int) {
+  run_sections(threads_for(sizes, tiles), [&](int, int) {
     alignas(64) std::int32_t tile[tile_edge * tile_edge];
     for (std::int64_t index; (index = next_tile++) < tiles;) {
       const share rows = nth_block(static_cast<int>(index % row_tiles), tile_edge, sizes.rows);
@@ -105,10 +105,7 @@ void multiply_by_tiles(line_view<A> a, line_view<B> b, gemm_extents sizes, Finis
       });
       finish(rows, columns, tile);
     }
-  };
-  const int threads = threads_for(sizes, tiles);
-  if (threads == 1) return claim_tiles(0, 1);
-  run_sections(threads, claim_tiles);
+  });
 }
 
 template <class A, class B>

@@ -41,7 +41,6 @@ void share_out(const node& stage, std::int64_t items, std::int64_t item_length, 
       }
     }
   };
-  if (threads <= 1) return take_items(work);
   core::run_sections(static_cast<int>(threads), [&](int section, int) {
     if (section == 0) return take_items(work);
     if (const scratch<std::byte> own(stage.scratch_bytes); own) take_items(own.data());

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <algorithm>
-#include <atomic>
 #include <cstdint>
 #include <utility>
 
@@ -32,16 +31,6 @@ template <class T>
 int threads_for(const csr_rows<T>& a, share rows, std::int64_t area = 1) {
   const bool is_small = entries_of(a, rows) * area < fewest_entries_for_threads;
   return is_small ? 1 : zeb_serv_get_max_threads();
-}
-
-/// Calls body(index) for every index of `pieces`; each thread takes the next one that is free.
-template <class Body>
-void share_out_pieces(int threads, int pieces, Body body) {
-  std::atomic<int> next_piece = 0;
-  const auto take_pieces = [&](int, int) {
-    for (int piece = next_piece++; piece < pieces; piece = next_piece++) body(piece);
-  };
-  threads == 1 ? take_pieces(0, 1) : run_sections(std::min(threads, pieces), take_pieces);
 }
 
 /// How to cut some rows of A into pieces with about equally many entries: share_of(piece, pieces).

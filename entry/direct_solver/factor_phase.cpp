@@ -109,7 +109,6 @@ void survey_values(solver_call<T>& call, value_survey<T>& survey) {
   const int rows = static_cast<int>(state.pattern.ia.size()) - 1;
   const offset count = offset{state.entries()} * state.block_size * state.block_size;
   const int wanted = static_cast<int>(std::min<offset>(call.threads, count / least_values));
-  if (wanted <= 1) return survey_rows(state, values, {0, rows}, survey);
   core::run_sections(wanted, [&](int index, int sections) {
     survey_rows(state, values, balanced_share(index, sections, rows), survey);
   });

@@ -28,7 +28,6 @@ int column_groups(const call_plan& call, int rows) {
 /// Calls body(index of the group, its columns).
 template <class Body>
 void for_each_column_group(int groups, int nrhs, Body body) {
-  if (groups == 1) return body(0, share{0, nrhs});
   core::run_sections(
       groups, [&](int index, int count) { body(index, balanced_share(index, count, nrhs)); });
 }

@@ -94,9 +94,8 @@ int run_factor_engine(const factor_structure& structure, const factorization<T>&
         .first_unfactored = request.first_unfactored};
     queue_result result;
     supernode_queue<T> queue(job, pass, result);
-    const auto work = [&](int, int) { queue.work([](const supernode_view<T>&) {}); };
-    const int workers = std::min(request.threads, static_cast<int>(items.order.size()));
-    workers <= 1 ? work(0, 1) : core::run_sections(workers, work);
+    core::run_sections(std::min(request.threads, static_cast<int>(items.order.size())),
+                       [&](int, int) { queue.work([](const supernode_view<T>&) {}); });
     counts += result.counts();
     return result.status();
   });

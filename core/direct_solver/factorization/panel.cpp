@@ -129,7 +129,7 @@ void solve_rows_below(const panel<T>& p, bool may_go_parallel) {
   };
   const corners_set_aside<T> plain_triangle(p.block);
   const int sections = may_go_parallel ? sections_for(below, 0.5 * below * width * width) : 1;
-  sections == 1 ? solve_share(0, 1) : core::run_sections(sections, solve_share);
+  core::run_sections(sections, solve_share);
 }
 
 }  // namespace

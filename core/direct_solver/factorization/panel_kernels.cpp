@@ -153,7 +153,7 @@ void bklfw_kernel(const char* uplo, int n, int nrhs, const T* a, int lda, const 
                   int ldb, int& info) {
   // So many columns pass through both steps together, in the second cache.
   constexpr int columns_at_a_time = 128;
-  const auto solve_share = [&](int index, int sections) {
+  core::run_sections(sections_for(nrhs, 0.5 * nrhs * n * n), [&](int index, int sections) {
     const share columns = balanced_share(index, sections, nrhs);
     for (int first = columns.first; first < columns.end(); first += columns_at_a_time) {
       const int count = std::min(columns_at_a_time, columns.end() - first);
@@ -163,9 +163,7 @@ void bklfw_kernel(const char* uplo, int n, int nrhs, const T* a, int lda, const 
                                                       at(b, ldb, 0, first), &ldb, &always_zero);
       }
     }
-  };
-  const int sections = sections_for(nrhs, 0.5 * nrhs * n * n);
-  sections == 1 ? solve_share(0, 1) : core::run_sections(sections, solve_share);
+  });
   info = 0;
 }
 

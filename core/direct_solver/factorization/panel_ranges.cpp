@@ -16,19 +16,6 @@ offset window_size(const solver_state_base& state, offset element_size) {
   return std::max(budget_per_stream(state, element_size) / 4, state.largest_panel);
 }
 
-/// Calls body(next) on up to `threads` threads; next() draws the numbers below `count`, then -1.
-template <class Body>
-void share_out(int count, int threads, Body body) {
-  std::atomic<int> drawn = 0;
-  const auto work = [&](int, int) {
-    body([&] {
-      const int item = drawn.fetch_add(1, std::memory_order_relaxed);
-      return item < count ? item : -1;
-    });
-  };
-  std::min(count, threads) <= 1 ? work(0, 1) : core::run_sections(std::min(count, threads), work);
-}
-
 /// Which earlier supernodes update a range, and which of its own they reach. Both lists ascend.
 struct incoming_updates {
   incoming_updates(const factor_structure& structure, supernode_range range,
@@ -74,10 +61,8 @@ class panel_window {
       places_[supernode - 1] = std::exchange(place, place + values_of(l_stream, supernode));
     }
     std::atomic<bool> has_failed = false;
-    share_out(static_cast<int>(held.size()), threads, [&](auto next) {
-      for (int item; (item = next()) >= 0;) {
-        if (!read(held[item])) has_failed = true;
-      }
+    core::share_out_pieces(threads, static_cast<int>(held.size()), [&](int item) {
+      if (!read(held[item])) has_failed = true;
     });
     for (const int supernode : fitting(supernodes.subspan(held.size()))) announce(supernode);
     return has_failed ? 0 : static_cast<int>(held.size());
@@ -128,11 +113,9 @@ class panel_window {
 
 template <class T>
 void load_range(const factorization<T>& job, supernode_range range, int threads) {
-  share_out(range.last - range.first + 1, threads, [&](auto next) {
-    for (int item; (item = next()) >= 0;) {
-      const supernode_view<T> s = job.factor.supernode(range.first + item);
-      panel_loader<T>(job.matrix, job.factor.layout, range.first + item, s).load();
-    }
+  core::share_out_pieces(threads, range.last - range.first + 1, [&](int item) {
+    const supernode_view<T> s = job.factor.supernode(range.first + item);
+    panel_loader<T>(job.matrix, job.factor.layout, range.first + item, s).load();
   });
 }
 
@@ -171,13 +154,15 @@ bool stream_sources(solver_context<T>& context, const factorization<T>& job,
   for (std::span<const int> rest = incoming.sources; !rest.empty();) {
     const int count = window.load(rest, threads);
     if (count == 0) return false;
+    const int targets = static_cast<int>(incoming.targets.size());
+    std::atomic<int> next = 0;
     refusal_relay relay;
-    share_out(static_cast<int>(incoming.targets.size()), threads, [&](auto next) {
+    core::run_sections(std::min(threads, targets), [&](int, int) {
       relay.guard([&] {
         const step_memory<T> memory(job);
         if (!memory) throw std::bad_alloc();
         supernode_step<T> step(job, memory.workspace());
-        for (int item; (item = next()) >= 0;) {
+        for (int item; (item = next++) < targets;) {
           update_from_window(job, step, incoming.targets[item], window, {rest[0], rest[count - 1]});
         }
       });

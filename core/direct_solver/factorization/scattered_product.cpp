@@ -263,7 +263,6 @@ void scattered_product<T>::subtract(T* buffer, bool may_go_parallel) const {
   if (depth == 1) return subtract_outer_product(*this);
   pack_right_factor(*this, buffer);
   const int sections = may_go_parallel ? sections_for(rows, 1.0 * rows * columns * depth) : 1;
-  if (sections == 1) return subtract_rows(*this, {0, rows}, buffer);
   core::run_sections(sections, [&](int index, int count) {
     subtract_rows(*this, balanced_share(index, count, rows), buffer);
   });

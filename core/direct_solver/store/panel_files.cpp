@@ -71,14 +71,13 @@ class striped_extent {
   template <class Move>
   bool move_pieces(int turn, Move move) const {
     std::atomic<bool> is_complete = true;
-    const auto move_share = [&](int index, int sections) {
+    const auto wanted =
+        std::min<offset>({extent_.size / stripe_bytes, turn, zeb_serv_get_max_threads()});
+    core::run_sections(static_cast<int>(wanted), [&](int index, int sections) {
       for (offset k = 0; k < pieces() && is_complete; ++k) {
         if (k % turn % sections == index && !move(piece(k))) is_complete = false;
       }
-    };
-    const auto sections =
-        std::min<offset>({extent_.size / stripe_bytes, turn, zeb_serv_get_max_threads()});
-    sections <= 1 ? move_share(0, 1) : core::run_sections(static_cast<int>(sections), move_share);
+    });
     return is_complete;
   }
 

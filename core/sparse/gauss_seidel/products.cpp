@@ -133,7 +133,7 @@ void dotmv_symgs_ker(const sparse_exec_record* exec, const sparse_trsv_analysis*
   };
   const int wanted =
       a.nnz < fewest_entries_for_threads ? 1 : std::min(zeb_serv_get_max_threads(), most_sections);
-  wanted > 1 ? core::run_sections(wanted, section) : section(0, 1);
+  core::run_sections(wanted, section);
   if (dot != nullptr) *dot = std::accumulate(partial_dots, partial_dots + wanted, *dot);
 }
 

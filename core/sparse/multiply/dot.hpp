@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <numeric>
 
+#include "core/parallel.hpp"
 #include "core/spblas/parallel.hpp"
 #include "zeb_core/pack.hpp"
 
@@ -42,7 +43,7 @@ T sum_over_stretches(int count, const int* starts, const int* ends, Body body) {
                              std::clamp<std::int64_t>(entries / entries_in_long_stretch,
                                                       enough_stretches, most_stretches));
   T sums[most_stretches];
-  spblas::share_out_pieces(zeb_serv_get_max_threads(), stretches, [&](int index) {
+  share_out_pieces(zeb_serv_get_max_threads(), stretches, [&](int index) {
     sums[index] = body(share_by_entries(index, stretches, starts, ends, all));
   });
   return std::accumulate(sums, sums + stretches, T{0});

@@ -10,6 +10,7 @@
 #include <span>
 #include <type_traits>
 
+#include "core/parallel.hpp"
 #include "core/spblas/parallel.hpp"
 #include "zeb_core/scratch.hpp"
 #include "zeb_core/simd.hpp"
@@ -22,7 +23,7 @@ template <class Body>
 void share_out_range(share range, int terms, Body body) {
   const bool is_short = std::int64_t{range.count} * terms < fewest_entries_for_threads;
   const int parts = is_short ? 1 : zeb_serv_get_max_threads();
-  spblas::share_out_pieces(parts, parts, [&](int index) {
+  share_out_pieces(parts, parts, [&](int index) {
     const share part = balanced_share(index, parts, range.count);
     body(share{range.first + part.first, part.count});
   });
@@ -163,7 +164,7 @@ void spread_rows(const spblas::csr_rows<T>& a, int block_size, share rows, bool 
     vectors[0].rows = rows;
   } else {
     const auto share_of = spblas::cut_by_entries(a, rows);
-    spblas::share_out_pieces(sections, sections, [&](int index) {
+    share_out_pieces(sections, sections, [&](int index) {
       private_vector<T>& own = vectors[index];
       own.rows = share_of(index, sections);
       const share reach = reach_or_all(a, own.rows, with_own_rows, scaled.count / block_size);
