@@ -1,7 +1,7 @@
 /// What the inspector installs in a Gauss-Seidel hint.
 #pragma once
 
-#include "sparse/executors/calls.hpp"
+#include "sparse/calls.hpp"
 
 namespace zeb::sparse {
 

@@ -2,7 +2,7 @@
 /// tells the triangle, the operation and the diagonal, and its inspector has prepared the rest.
 #pragma once
 
-#include "sparse/executors/calls.hpp"
+#include "sparse/calls.hpp"
 #include "zeb_core/sparse/analysis.hpp"
 
 namespace zeb::sparse {

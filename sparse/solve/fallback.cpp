@@ -4,7 +4,7 @@
 #include <cstdint>
 
 #include "common/region.hpp"
-#include "sparse/executors/classic.hpp"
+#include "sparse/classic.hpp"
 #include "spblas/operands.hpp"
 #include "spblas/options.hpp"
 #include "spblas/thunks.hpp"

@@ -1,7 +1,7 @@
 /// The solves on a handle that has not been prepared for them, by its format.
 #pragma once
 
-#include "sparse/executors/calls.hpp"
+#include "sparse/calls.hpp"
 
 namespace zeb::sparse {
 

@@ -4,7 +4,7 @@
 #include <climits>
 #include <new>
 
-#include "sparse/inspectors/dia.hpp"
+#include "sparse/multiply/dia.hpp"
 #include "sparse/products/sum.hpp"
 #include "sparse/products/tri_struct.hpp"
 #include "tests/support/test.hpp"

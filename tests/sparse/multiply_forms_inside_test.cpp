@@ -1,10 +1,10 @@
 /// The forms that optimize builds for the products, the choice among them, and their kernels on
 /// every instruction set.
 
-#include "sparse/executors/executors.hpp"
-#include "sparse/inspectors/dia.hpp"
-#include "sparse/inspectors/esb.hpp"
-#include "sparse/inspectors/format_choice.hpp"
+#include "sparse/multiply/dia.hpp"
+#include "sparse/multiply/esb.hpp"
+#include "sparse/multiply/executors.hpp"
+#include "sparse/multiply/format_choice.hpp"
 #include "tests/sparse/multiply.hpp"
 #include "tests/support/fenced.hpp"
 #include "tests/support/instruction_sets.hpp"

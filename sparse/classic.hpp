@@ -4,7 +4,7 @@
 #include <array>
 #include <cstddef>
 
-#include "sparse/executors/calls.hpp"
+#include "sparse/calls.hpp"
 #include "spblas/options.hpp"
 #include "spblas/thunks.hpp"
 

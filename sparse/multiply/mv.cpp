@@ -3,11 +3,11 @@
 
 #include <algorithm>
 
-#include "sparse/executors/calls.hpp"
-#include "sparse/executors/classic.hpp"
-#include "sparse/executors/runs.hpp"
+#include "sparse/calls.hpp"
+#include "sparse/classic.hpp"
 #include "sparse/gauss_seidel/products.hpp"
 #include "sparse/in_place.hpp"
+#include "sparse/multiply/runs.hpp"
 #include "zeb/sparse/multiply.h"
 #include "zeb/spblas.hpp"
 #include "zeb_core/define.hpp"

@@ -8,7 +8,7 @@
 
 #include <algorithm>
 
-#include "sparse/executors/calls.hpp"
+#include "sparse/calls.hpp"
 #include "sparse/row_loop.hpp"
 #include "zeb/serv.h"
 #include "zeb_core/scratch.hpp"

@@ -3,8 +3,8 @@
 
 #include <algorithm>
 
-#include "sparse/executors/executors.hpp"
 #include "sparse/in_place.hpp"
+#include "sparse/multiply/executors.hpp"
 #include "spblas/operands.hpp"
 #include "zeb/sparse/multiply.h"
 #include "zeb/spblas.hpp"

@@ -1,11 +1,11 @@
 /// Two parallel passes over the slices: one finds their widths, the other fills them.
 
-#include "sparse/inspectors/esb.hpp"
+#include "sparse/multiply/esb.hpp"
 
 #include <algorithm>
 #include <cstdint>
 
-#include "sparse/inspectors/value_slots.hpp"
+#include "sparse/multiply/value_slots.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/split.hpp"
 

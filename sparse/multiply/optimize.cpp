@@ -1,11 +1,11 @@
 /// The inspectors of mv, dotmv and mm. Each prepares the record on which a hinted product will run
 /// and stores its executor in the hint, only on success. Whatever exists already is used as it is.
 
-#include "sparse/executors/executors.hpp"
-#include "sparse/inspectors/dia.hpp"
-#include "sparse/inspectors/esb.hpp"
-#include "sparse/inspectors/expand.hpp"
-#include "sparse/inspectors/format_choice.hpp"
+#include "sparse/multiply/dia.hpp"
+#include "sparse/multiply/esb.hpp"
+#include "sparse/multiply/executors.hpp"
+#include "sparse/multiply/expand.hpp"
+#include "sparse/multiply/format_choice.hpp"
 #include "zeb/sparse/multiply.h"
 
 namespace zeb::sparse {

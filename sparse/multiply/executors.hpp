@@ -2,9 +2,9 @@
 /// routine of runs.hpp; it relies on what its inspector has built, and decides nothing.
 #pragma once
 
-#include "sparse/executors/calls.hpp"
-#include "sparse/executors/classic.hpp"
-#include "sparse/executors/runs.hpp"
+#include "sparse/calls.hpp"
+#include "sparse/classic.hpp"
+#include "sparse/multiply/runs.hpp"
 
 namespace zeb::sparse {
 

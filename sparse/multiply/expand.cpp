@@ -1,6 +1,6 @@
 /// With T the stored triangle and its diagonal halved, the full matrix is the sparse sum T^T + T.
 
-#include "sparse/inspectors/expand.hpp"
+#include "sparse/multiply/expand.hpp"
 
 #include <algorithm>
 

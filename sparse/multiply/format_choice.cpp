@@ -1,12 +1,12 @@
 /// The measures come from the first passes of the two conversions, and read no values.
 
-#include "sparse/inspectors/format_choice.hpp"
+#include "sparse/multiply/format_choice.hpp"
 
 #include <numeric>
 
 #include "common/region.hpp"
-#include "sparse/inspectors/dia.hpp"
-#include "sparse/inspectors/esb.hpp"
+#include "sparse/multiply/dia.hpp"
+#include "sparse/multiply/esb.hpp"
 #include "zeb/serv.h"
 #include "zeb_core/sparse/multiply_kernels.hpp"
 #include "zeb_core/split.hpp"

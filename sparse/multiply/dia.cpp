@@ -1,7 +1,7 @@
 /// Four parallel passes: count the diagonals of each block, cut the blocks into parts of equal
 /// cost, list the offsets of the diagonals, place the values.
 
-#include "sparse/inspectors/dia.hpp"
+#include "sparse/multiply/dia.hpp"
 
 #include <algorithm>
 #include <cstdint>
@@ -9,7 +9,7 @@
 #include <numeric>
 
 #include "common/region.hpp"
-#include "sparse/inspectors/value_slots.hpp"
+#include "sparse/multiply/value_slots.hpp"
 #include "zeb/serv.h"
 #include "zeb_core/define.hpp"
 #include "zeb_core/sparse/multiply_kernels.hpp"
