@@ -28,9 +28,7 @@ inline int staircase_length(const sparse_qr_front& front, int rows, bool rank_de
   return rows > front.col_count ? front.col_count : front.pivots;
 }
 
-/// These three hold once the pivots are factorized.
-inline int dead_pivots(const sparse_qr_front& front) { return front.pivots - front.r_rows; }
-
+/// These two hold once the pivots are factorized.
 inline int contribution_rows(const sparse_qr_front& front) {
   return std::min(front.col_count - front.pivots, front.row_count - front.r_rows);
 }
