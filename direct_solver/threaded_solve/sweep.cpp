@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "direct_solver/threaded_solve/kinds.hpp"
+#include "direct_solver/threaded_solve/steps.hpp"
 #include "zeb_core/define.hpp"
 
 namespace zeb::direct_solver {
