@@ -1,5 +1,4 @@
-/// Two services that the core has under another spelling. The many routines that pass on to a
-/// serial kernel do so in their family's folder, as in lapack/entries.cpp.
+/// Two services that the core has under another spelling.
 
 #include "zeb/serv.h"
 #include "zeb_core/verbose.hpp"
