@@ -10,7 +10,7 @@
 namespace zeb::dft {
 namespace {
 
-/// The nodes that were made stay linked after a failure: they are the core's to free.
+/// The nodes that were made stay linked after a failure: they are the entry's to free.
 int build_chain(node& head) {
   node* last = &head;
   for (int index = 1; index < head.rank; ++index) {

@@ -1,4 +1,4 @@
-/// The core keeps the range tables of a context from 0, and its kernels want them from 1.
+/// The entry keeps the range tables of a context from 0, and the kernels want them from 1.
 #pragma once
 
 #include "zeb_core/direct_solver/tree.hpp"

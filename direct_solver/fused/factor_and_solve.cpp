@@ -260,7 +260,7 @@ void factor_and_solve(const fused_arguments<T>& call, const fused_member<T>& mem
   const changed_rows rows(call.params[ZEB_KIV_CHANGED_ROWS], call.change_list);
   if (rows.says_nothing_changed() && *call.phase == ZEB_KIV_FACTORIZE) return;
 
-  // For one right-hand side the core has provided both the work array and the scratch.
+  // For one right-hand side the entry has provided both the work array and the scratch.
   const int threads = threads_for(state, is_dynamic), nrhs = form.has_nrhs ? state.nrhs : 1;
   const work_array<T> work(state);
   malloc_scratch<T> solve_scratch;

@@ -1,5 +1,5 @@
 /// Iterative refinement on the fused route. The residual and the correction lie in the work array,
-/// which the core has made large enough, and each correction is a phase 33 of a fused routine or a
+/// which the entry has made large enough, and each correction is a phase 33 of a fused routine or a
 /// chunk solve.
 
 #include <cmath>

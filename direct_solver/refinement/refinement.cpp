@@ -1,5 +1,5 @@
-/// Iterative refinement on a solver_context: r = op(A) x - b, the core solves A d = r, and x -= d.
-/// The driver has no stopping test; it ends at parameter 7, which the core may lower as it goes.
+/// Iterative refinement on a solver_context: r = op(A) x - b, the entry solves A d = r, and x -= d.
+/// The driver has no stopping test; it ends at parameter 7, which the entry may lower as it goes.
 
 #include "zeb/direct_solver/refinement.h"
 

@@ -287,6 +287,6 @@ ZEB_DECLARE(int zeb_kiv_vortane_schur(void* const* handle, int* row_starts, int*
 ZEB_DECLARE(int zeb_serv_progress(const int* thread, const int* percent, const char* stage,
                                   int stage_length))
 
-/// A record of the core's that it hands to the layer's drivers, which the headers in
+/// A record of the entry's that it hands to the layer's drivers, which the headers in
 /// zeb/direct_solver/ declare. A user of the solver needs neither.
 typedef struct zeb_kiv_context zeb_kiv_context;

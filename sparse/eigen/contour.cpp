@@ -23,7 +23,7 @@ int at_most(int limit, std::int64_t count) {
   return static_cast<int>(std::min<std::int64_t>(count, limit));
 }
 
-/// One run of the core's filter iteration, which this class serves. Its blocks lie by rows.
+/// One run of the entry's filter iteration, which this class serves. Its blocks lie by rows.
 template <class T>
 class svd_feast_pfilter {
  public:
@@ -50,7 +50,7 @@ class svd_feast_pfilter {
     words_[word::absolute] = parameters[ZEB_SPARSE_EV_ABSOLUTE];
   }
 
-  /// Returns the core's info.
+  /// Returns the entry's info.
   int run() {
     int wish = request::start, outcome = 0, loop = 0, m0 = m_;
     T shift[2] = {}, epsout = 0;
@@ -96,7 +96,7 @@ class svd_feast_pfilter {
     }
   }
 
-  /// Without memory the core goes on with the old values; a later request may make up for that.
+  /// Without memory the entry goes on with the old values; a later request may make up for that.
   void evaluate(int m0) {
     const int result = status_of([&] {
       const window_filter p = filter();

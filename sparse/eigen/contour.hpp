@@ -1,5 +1,5 @@
-/// All eigenpairs in an interval, by the core's subspace iterations. Both start with a block that
-/// should do, and enlarge it as long as the core finds it too small.
+/// All eigenpairs in an interval, by the entry's subspace iterations. Both start with a block that
+/// should do, and enlarge it as long as the entry finds it too small.
 #pragma once
 
 #include "sparse/eigen/interval.hpp"

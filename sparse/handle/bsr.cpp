@@ -22,7 +22,7 @@ int check_source(const sparse_matrix_handle* a, sparse_matrix_handle** c) {
   return a->own_record ? status::ok : status::failed;
 }
 
-/// Has the core create a handle over the arrays, and gives them to it if that succeeds.
+/// Has the entry create a handle over the arrays, and gives them to it if that succeeds.
 template <class T>
 int create_owner(compressed_arrays<T> arrays, int layout, int cols, int block_size,
                  sparse_matrix_handle** c) {

@@ -1,4 +1,4 @@
-/// The fused routines and the chunk solve, called as the core calls them, and without refinement.
+/// The fused routines and the chunk solve, called as the entry calls them, and without refinement.
 
 #include "tests/direct_solver/fused.hpp"
 

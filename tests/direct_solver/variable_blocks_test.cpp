@@ -1,4 +1,4 @@
-/// The routines that make variable blocks, called as the core calls them.
+/// The routines that make variable blocks, called as the entry calls them.
 
 #include "zeb/direct_solver/variable_blocks.h"
 

@@ -1,4 +1,4 @@
-/// The sweeps' drivers, called with what the core's solver never gives them.
+/// The sweeps' drivers, called with what the solver's entry never gives them.
 
 #include <array>
 

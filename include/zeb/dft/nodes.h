@@ -1,5 +1,5 @@
-/// The layer's side of the Fourier transforms, which the core calls; users want zeb/dft.h. A
-/// descriptor is a chain of nodes, one for each dimension. Each entry returns the transforms'
+/// The layer's side of the Fourier transforms, which the entry calls; users want zeb/dft.h. A
+/// descriptor is a chain of nodes, one for each dimension. Each function returns the transforms'
 /// status.
 #pragma once
 

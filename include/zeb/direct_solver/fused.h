@@ -8,9 +8,9 @@
 #include "zeb/direct_solver.h"
 
 /// What all routines here take. The matrix is CSR with row_ptr[0] as its base, in the order of the
-/// core's clean copy: its rows are sorted, and no place comes twice. `fct_value` is what replaces a
-/// small pivot, and the change list is that of ZEB_KIV_CHANGED_ROWS. The columns of x and b lie one
-/// after another; a name with _nrhs takes their number from the handle's state.
+/// entry's clean copy: its rows are sorted, and no place comes twice. `fct_value` is what replaces
+/// a small pivot, and the change list is that of ZEB_KIV_CHANGED_ROWS. The columns of x and b lie
+/// one after another; a name with _nrhs takes their number from the handle's state.
 #define ZEB_KIV_FUSED(name, T)                                                                    \
   void name(const int* matrix_number, const int* phase, int* params, const int* row_ptr,          \
             const int* col_idx, const T* values, const double* fct_value, const int* change_list, \

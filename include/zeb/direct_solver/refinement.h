@@ -12,8 +12,8 @@
             T* y, const void* unused, const int* block_size)
 ZEB_KIV_DECLARE_PREFIXED(ZEB_KIV_AMUXY, amuxy_vortane)
 
-/// zeb_kiv_kiv_refinement: forms the residual, has the core solve for a correction and subtracts
-/// it, until parameter 7 is reached; the core may lower that. Returns 0, or -2 when memory is
+/// zeb_kiv_kiv_refinement: forms the residual, has the entry solve for a correction and subtracts
+/// it, until parameter 7 is reached; the entry may lower that. Returns 0, or -2 when memory is
 /// refused.
 ZEB_KIV_DECLARE_SUFFIXED(ZEB_KIV_CONTEXT_STEP, kiv_refinement)
 
@@ -30,7 +30,7 @@ ZEB_DECLARE(ZEB_KIV_CGS_STEP(zeb_kiv_sp_cgs_i, float, float))
 ZEB_DECLARE(ZEB_KIV_CGS_STEP(zeb_kiv_sp_cgs_a, float, float))
 ZEB_DECLARE(ZEB_KIV_CGS_STEP(zeb_kiv_sp_cgs_b, float, float))
 
-/// Arguments that only travel to the core's solve.
+/// Arguments that only travel to the entry's solve.
 #define ZEB_KIV_PASSED_FIRST                                                                \
   void *handle, void *u9, void *u10, void *u11, void *u12, void *u13, void *u14, void *u15, \
       void *u16, void *u17, void *u18, void *u19

@@ -1,4 +1,4 @@
-/// The layer's side of the Poisson solvers, which the core calls; users want zeb/poisson.h.
+/// The layer's side of the Poisson solvers, which the entry calls; users want zeb/poisson.h.
 ///
 /// zeb_pdepl_PRECISION_SWEEP_PAIR runs one sweep over all lines of a grid, in parallel, and checks
 /// nothing. It returns 0, or minus the number of chunks of lines in which something failed; a

@@ -1,5 +1,5 @@
-/// The solver's records. The core builds and owns them; the layer reads them and fills the factor
-/// and the work arrays.
+/// The solver's records. The entry owns them, and has the core fill in the structure of the factor;
+/// the layer reads them, and fills the factor and the work arrays.
 ///
 /// Arrays are indexed from 0, and what they hold counts from 1 unless said. With blocks, n counts
 /// blocks and N rows. What does not depend on the element type stands in a base of its own.

@@ -1,4 +1,4 @@
-/// What the core's Poisson solver hands to the layer's sweeps, and what they call in return.
+/// What the Poisson solver's entry hands to the layer's sweeps, and what they call of the core.
 #pragma once
 
 #include <atomic>
