@@ -14,8 +14,9 @@
 
 #include "zeb/sparse/codes.h"
 
-/// zeb_sparse_?_add_i4: C := alpha op(A) + B. An entry of B adds into the first entry of op(A) in
-/// its place; no other entries are merged. The rows of C are sorted if those of both operands are.
+/// zeb_sparse_?_add_i4: C := alpha op(A) + B. CSR rows that list the same columns are added entry
+/// by entry; elsewhere an entry of B adds into the first one of op(A) in its place. No other
+/// entries are merged. The rows of C are sorted if those of both operands are.
 #define ZEB_SPARSE_ADD(name, T, R)                                                   \
   int name(int operation, sparse_matrix_handle* a, T alpha, sparse_matrix_handle* b, \
            sparse_matrix_handle** c)
