@@ -58,6 +58,16 @@ std::int64_t count_entries(row_pattern a, int rows) {
   return wrong == 0 ? count : -1;
 }
 
+/// Whether these are 64-bit pointers: read as ints, every other one is 0, and so every other row
+/// would pass for an empty one. Only two rows may well have their ends right behind their starts.
+bool has_64_bit_pointers(row_pattern a, int rows) {
+  if (rows < 3 || a.ends != a.starts + 2) return false;
+  for (int k = 1; k < rows + 2; k += 2) {
+    if (a.starts[k] != 0) return false;
+  }
+  return true;
+}
+
 int check_shape(const matrix_shape& shape) {
   if (shape.index_base != ZEB_SPARSE_ZERO_BASED && shape.index_base != ZEB_SPARSE_ONE_BASED)
     return status::invalid;
@@ -115,6 +125,7 @@ int create_compressed(sparse_matrix_handle** result, sparse_value_type value_typ
   if (nnz < 0) return status::invalid;
   if (!fits_int(nnz, pattern.base)) return status::no_memory;
   if (nnz > 0) {
+    if (has_64_bit_pointers(pattern, rows)) return status::invalid;
     if (indices == nullptr) return status::null_argument;
     const bool valid = ends == starts + 1
                            ? all_in_range(indices + pattern.begin(0), nnz, pattern.base, limit)

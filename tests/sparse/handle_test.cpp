@@ -85,6 +85,17 @@ TEST(sparse_create, checks_blocks_and_coordinates) {
   EXPECT_EQ(a, nullptr);
 }
 
+/// With two rows the same arrays are honest: the second row is empty.
+TEST(sparse_create, refuses_pointers_of_64_bits) {
+  int pointers[] = {0, 0, 2, 0, 4, 0, 6, 0}, indices[] = {0, 1, 0, 1, 0, 1};
+  for (const auto& [rows, expected] : {std::pair{3, 3}, {2, 0}}) {
+    handle a;
+    EXPECT_EQ(
+        zeb_sparse_d_create_csr_i4(a.out(), 0, rows, 2, pointers, pointers + 2, indices, nullptr),
+        expected);
+  }
+}
+
 TEST(sparse_create, finds_one_wrong_index_among_many) {
   auto s = stencil(20);
   std::vector<int> ends(s.ia.begin() + 1, s.ia.end());

@@ -2,6 +2,8 @@
 ///
 /// - A handle copies nothing when it is created: the arrays must outlive it. Only
 ///   zeb_sparse_order_i4 writes to them.
+/// - Its integers are 32-bit. 64-bit pointers, NumPy's default, are refused where there are three
+///   rows or more; with fewer they pass for those of another matrix.
 /// - Copies that it makes later are never refreshed. Changed values need a new handle.
 /// - Calls that only read a handle may overlap. These change it, and must not overlap with any
 ///   other call on it: the setters, optimize, order, export, convert_csr, the copies of
