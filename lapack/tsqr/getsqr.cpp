@@ -148,8 +148,8 @@ void getsqr(int m, int n, T* a, int lda, T* t, int tsize, T* work, int lwork, in
   factor.write_header();
   core::report_lwork(work, wsize);
 
-  const bool query = tsize == -1 || lwork == -1;
-  info = 0 < m && m < n ? -2 : query ? 0 : lda < m ? -4 : tsize < factor.total_size() ? -6 : 0;
+  const bool query = tsize == -1 || lwork == -1, short_lda = n > 0 && lda < m;
+  info = 0 < m && m < n ? -2 : query ? 0 : short_lda ? -4 : tsize < factor.total_size() ? -6 : 0;
   if (query || info != 0) return;
 
   const auto own = lwork < wsize ? scratch<T>(wsize) : scratch<T>();

@@ -118,11 +118,11 @@ TYPED_TEST(getsqr, leaves_a_alone_in_a_query_or_an_error_and_prints_nothing) {
     int m, n, tsize, lwork, info, ld_missing = 0;
   };
   // The row block of 400 is taller than the matrix and its leading dimension.
-  const call calls[] = {{60, 50, -1, 0, 0},     {60, 50, 5, -1, 0},       {60, 50, -2, -1, 0},
-                        {60, 50, -2, 9, -6},    {60, 50, 104, 9, -6},     {60, 50, 105, 9, -8},
-                        {60, 50, 105, -2, -8},  {49, 50, 105, 99999, -2}, {1, 50, -1, -1, -2},
-                        {0, 50, 105, 99999, 0}, {0, 50, 105, 9, -8},      {60, 0, 5, 1, 0},
-                        {60, 50, 105, 9, -4, 4}};
+  const call calls[] = {{60, 50, -1, 0, 0},      {60, 50, 5, -1, 0},       {60, 50, -2, -1, 0},
+                        {60, 50, -2, 9, -6},     {60, 50, 104, 9, -6},     {60, 50, 105, 9, -8},
+                        {60, 50, 105, -2, -8},   {49, 50, 105, 99999, -2}, {1, 50, -1, -1, -2},
+                        {0, 50, 105, 99999, 0},  {0, 50, 105, 9, -8},      {60, 0, 5, 1, 0},
+                        {60, 50, 105, 9, -4, 4}, {60, 0, 5, 1, 0, 4}};
   const tsqr_tuned answers(8, 1);
   const core_watch watch(core_watch::all);
   for (const auto [m, n, tsize, lwork, info, ld_missing] : calls) {
