@@ -193,9 +193,10 @@ enum {
   ZEB_KIV_WRONG_PHASE = -23,       ///< No analysis, or no sound factor under this number.
   ZEB_KIV_SINGULAR_PATTERN = -24,  ///< No order of the rows fills the diagonal.
   ZEB_KIV_BAD_PIVOT = -25,         ///< Not finite, or zero where nothing is perturbed.
-  /// x is delivered, but see zeb_kiv_vortane. Where this solver's pivots are not enough, sparse QR
-  /// solves a real system: a nearly singular one of order 1374 ends here at a backward error of
-  /// 2e-9, and there at 1e-16. See zeb/sparse/qr.h.
+  /// x is delivered, but see zeb_kiv_vortane. With new values under an old analysis, as in Newton's
+  /// method, first repeat the call with ZEB_KIV_ANALYSE_TO_SOLVE. Where this solver's pivots are
+  /// not enough, sparse QR solves a real system: a nearly singular one of order 1374 ends here at a
+  /// backward error of 2e-9, and there at 1e-16. See zeb/sparse/qr.h.
   ZEB_KIV_INACCURATE = -26
 };
 

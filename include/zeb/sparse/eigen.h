@@ -17,7 +17,9 @@
 /// There are two methods, and neither shifts and inverts, so both are slow at the small end of an
 /// ill-conditioned matrix. For the smallest values of a positive definite A, or of a pencil (A, B),
 /// as the lowest modes of a mesh, ask gv for the largest e of (I, A) or (B, A): lambda = 1 / e, and
-/// A is factorized once. If A is singular, put A + s B in its place, and lambda = 1 / e - s.
+/// A is factorized once. If A is singular, as the stiffness of a free body, put A + s B in its
+/// place, and lambda = 1 / e - s. Take about a hundredth of the lowest lambda above 0 as s: a much
+/// smaller one costs digits.
 ///
 /// - Krylov-Schur returns k0 values, also when it reaches the iteration limit: the status is then
 ///   still OK, so read `res`. It often misses copies of a multiple eigenvalue, as a square grid has
