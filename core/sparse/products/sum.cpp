@@ -2,6 +2,8 @@
 
 #include "zeb_core/sparse/products/sum.hpp"
 
+#include <cstdint>
+
 #include "zeb_core/define.hpp"
 
 namespace zeb::sparse::products {
@@ -98,19 +100,23 @@ void merge_rows(const row_sum<T>& row) {
   for (; q < b.length; ++q) c.append_from_b(q);
 }
 
-/// For rows without blocks; false if B has a column that A lacks, and then C is to be written anew.
+/// The same for rows without blocks, where B repeats no column. The branches follow the entries of
+/// B instead of those of A.
 template <class T>
-bool add_within(const row_sum<T>& row) {
+void merge_into_runs_of_a(const row_sum<T>& row) {
   const summand<T> a = row.a, b = row.b;
-  for (int k = 0; k < a.length; ++k) row.c_cols[k] = a.column(k) + row.base_c;
-  for (int k = 0; k < a.length; ++k) row.c_vals[k] = row.alpha * a.vals[k];
+  row_writer<T, false> c(row);
   int p = 0;
   for (int q = 0; q < b.length; ++q) {
-    while (p < a.length && a.column(p) < b.column(q)) ++p;
-    if (p == a.length || a.column(p) != b.column(q)) return false;
-    row.c_vals[p] += b.vals[q];
+    const int column = b.column(q);
+    for (; p < a.length && a.column(p) < column; ++p) c.append_from_a(p);
+    if (p < a.length && a.column(p) == column) {
+      c.add_from_b(q, c.append_from_a(p++));
+    } else {
+      c.append_from_b(q);
+    }
   }
-  return true;
+  for (; p < a.length; ++p) c.append_from_a(p);
 }
 
 template <class T>
@@ -160,12 +166,20 @@ void join_rows(const row_sum<T>& row, int* marker) {
   for (int p = 0; p < a.length; ++p) marker[a.column(p)] = 0;
 }
 
+/// Whether on average more than three entries of a row lie between two of the other one. A branch
+/// on which row comes next is then mostly foreseen.
+template <class T>
+bool has_long_runs(const summand<T>& row, const summand<T>& other) {
+  return row.length > 3 * (std::int64_t{other.length} - 1);
+}
+
 template <class T>
 void add_sorted(const row_sum<T>& row) {
+  const summand<T> a = row.a, b = row.b;
   if (row.block_size > 1) return merge_rows<T, true>(row);
-  if (agree(row.a, row.b)) return add_side_by_side(row);
-  if (add_within(row)) return;
-  has_repeated_column(row.b) ? merge_rows<T, false>(row) : merge_without_branches(row);
+  if (agree(a, b)) return add_side_by_side(row);
+  if (has_long_runs(b, a) || has_repeated_column(b)) return merge_rows<T, false>(row);
+  has_long_runs(a, b) ? merge_into_runs_of_a(row) : merge_without_branches(row);
 }
 
 template <class T>
