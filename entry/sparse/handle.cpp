@@ -122,10 +122,9 @@ int create_compressed(sparse_matrix_handle** result, sparse_value_type value_typ
 
   const row_pattern pattern{shape.index_base, starts, ends, indices};
   const std::int64_t nnz = count_entries(pattern, rows);
-  if (nnz < 0) return status::invalid;
+  if (nnz < 0 || has_64_bit_pointers(pattern, rows)) return status::invalid;
   if (!fits_int(nnz, pattern.base)) return status::no_memory;
   if (nnz > 0) {
-    if (has_64_bit_pointers(pattern, rows)) return status::invalid;
     if (indices == nullptr) return status::null_argument;
     const bool valid = ends == starts + 1
                            ? all_in_range(indices + pattern.begin(0), nnz, pattern.base, limit)

@@ -85,14 +85,17 @@ TEST(sparse_create, checks_blocks_and_coordinates) {
   EXPECT_EQ(a, nullptr);
 }
 
-/// With two rows the same arrays are honest: the second row is empty.
+/// Read as ints, the second matrix has no entries. With two rows the same arrays are honest.
 TEST(sparse_create, refuses_pointers_of_64_bits) {
-  int pointers[] = {0, 0, 2, 0, 4, 0, 6, 0}, indices[] = {0, 1, 0, 1, 0, 1};
-  for (const auto& [rows, expected] : {std::pair{3, 3}, {2, 0}}) {
-    handle a;
-    EXPECT_EQ(
-        zeb_sparse_d_create_csr_i4(a.out(), 0, rows, 2, pointers, pointers + 2, indices, nullptr),
-        expected);
+  int spread[] = {0, 0, 2, 0, 4, 0, 6, 0}, late[] = {0, 0, 0, 0, 0, 0, 6, 0};
+  int indices[] = {0, 1, 0, 1, 0, 1};
+  for (int* const pointers : {spread, late}) {
+    for (const auto& [rows, expected] : {std::pair{3, 3}, {2, 0}}) {
+      handle a;
+      EXPECT_EQ(
+          zeb_sparse_d_create_csr_i4(a.out(), 0, rows, 2, pointers, pointers + 2, indices, nullptr),
+          expected);
+    }
   }
 }
 
