@@ -131,8 +131,8 @@ void gemtsqr(char side, char trans, int m, int n, int k, const T* a, int lda, co
   const std::int64_t total_lwork = lengths.total_lwork();
   core::report_lwork(work, total_lwork);
   if (lwork == -1) return;
-  const bool has_side = side == 'L' || side == 'R';
-  if (has_side && !shape.empty()) info = lda < shape.q_order() ? -7 : ldc < m ? -11 : 0;
+  const bool has_case = (side == 'L' || side == 'R') && (trans == 'N' || trans == adjoint<T>);
+  if (has_case && !shape.empty()) info = lda < shape.q_order() ? -7 : ldc < m ? -11 : 0;
   if (info != 0) return;
 
   const auto own = lwork < total_lwork ? scratch<T>(total_lwork) : scratch<T>();

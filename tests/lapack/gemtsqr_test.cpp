@@ -130,6 +130,7 @@ TYPED_TEST(gemtsqr, silently_does_nothing_for_a_stray_letter_or_an_empty_c) {
     application<T> calls[] = {{'L', foreign, f, 7}, {'R', foreign, f, 7}, {'L', 'X', f, 7},
                               {'X', 'N', f, 7},     {'L', 'N', f, 0},     {'R', 'N', f, 0}};
     calls[3].c = random_matrix<T>(60, 70);
+    calls[2].lda_missing = calls[2].ldc_missing = 4;
     for (application<T>& call : calls) {
       const auto before = call.c;
       const int lwork = call.query();
