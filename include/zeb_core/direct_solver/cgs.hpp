@@ -1,5 +1,5 @@
 /// The conjugate gradient squared method on the operator z -> solve(A z), for all columns at once.
-/// The layer runs this loop for complex systems and the core for real ones.
+/// The layer runs this loop for complex systems and the entry for real ones.
 #pragma once
 
 #include <cmath>

@@ -82,7 +82,7 @@ class work_array {
   solver_state<T>& state_;
 };
 
-/// Whether the core has made a handle ready for the fused routines, which it does when their route
+/// Whether the entry has made a handle ready for the fused routines, which it does when their route
 /// is first taken, and knows this matrix number.
 template <class T>
 bool is_ready_for_fused(void* const* handle, int matrix_number) {

@@ -1,4 +1,4 @@
-/// The core's two subspace iterations, which find all eigenpairs in an interval [emin, emax] with a
+/// The two subspace iterations, which find all eigenpairs in an interval [emin, emax] with a
 /// block of m0 vectors. Both may go parallel.
 ///
 /// They leave m eigenvalues, ascending, at the front of `e`, with their vectors and residuals in
