@@ -123,9 +123,13 @@ pack<T, size> last_of(int kept, pack<T, size> x) {
     return kept > 0 ? x : pack<T, size>{};
   } else {
     using vector = decltype(x.values);
+    using integer = std::conditional_t<sizeof(real_t<T>) == 4, int, long>;
+    using integers [[gnu::vector_size(sizeof(vector))]] = integer;
     return [&]<int... lane>(std::integer_sequence<int, lane...>)->pack<T, size> {
-      const vector element{(lane / reals_in<T>)...};
-      return {element >= static_cast<real_t<T>>(size - kept) ? x.values : vector{}};
+      // A sign in place of a comparison: GCC 13 and 14 crash where AVX-512 code keeps its mask.
+      const integers sign = size - kept - 1 - integers{(lane / reals_in<T>)...};
+      const integers is_kept = sign >> (8 * sizeof(integer) - 1);
+      return {reinterpret_cast<vector>(is_kept & reinterpret_cast<integers>(x.values))};
     }
     (std::make_integer_sequence<int, size * reals_in<T>>{});
   }
