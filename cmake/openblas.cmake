@@ -9,7 +9,7 @@ cmake_path(REPLACE_EXTENSION ZEB_OPENBLAS_ARCHIVE .so OUTPUT_VARIABLE openblas_s
 
 add_library(openblas::private_copy STATIC IMPORTED)
 set_target_properties(openblas::private_copy PROPERTIES IMPORTED_LOCATION ${ZEB_OPENBLAS_ARCHIVE})
-target_link_libraries(openblas::private_copy INTERFACE gfortran Threads::Threads)
+target_link_libraries(openblas::private_copy INTERFACE -l:libgfortran.so.5 Threads::Threads)
 # The wrapped functions are mended in core/openblas.cpp and core/openblas_faults.cpp.
 target_link_options(openblas::private_copy INTERFACE LINKER:--exclude-libs,ALL
                     LINKER:--wrap=blas_memory_alloc,--wrap=blas_memory_free
