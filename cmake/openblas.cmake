@@ -13,7 +13,7 @@ target_link_libraries(openblas::private_copy INTERFACE -l:libgfortran.so.5 Threa
 # The wrapped functions are mended in core/openblas.cpp and core/openblas_faults.cpp.
 target_link_options(openblas::private_copy INTERFACE LINKER:--exclude-libs,ALL
                     LINKER:--wrap=blas_memory_alloc,--wrap=blas_memory_free
-                    LINKER:--wrap=gotoblas_dynamic_quit
+                    LINKER:--wrap=gotoblas_dynamic_quit,--wrap=blas_thread_init
                     LINKER:--wrap=sgemm_,--wrap=cgemv_,--wrap=zgemv_,--wrap=ctrsv_,--wrap=ztrsv_)
 # The archive has a scaling kernel for each precision and processor. All are replaced by the core's.
 execute_process(COMMAND ${CMAKE_AR} t ${ZEB_OPENBLAS_ARCHIVE} OUTPUT_VARIABLE members)

@@ -55,6 +55,10 @@ void __wrap_blas_memory_free(void* buffer) { work_buffers.give_back(buffer); }
 // still computing.
 void __wrap_gotoblas_dynamic_quit() {}
 
+// One thread needs no server. The start of a newer one keeps a work buffer for good, and a thread
+// that finds no memory would wait for it.
+int __wrap_blas_thread_init() { return 0; }
+
 // A copy on one thread never calls these. The archive's own bring 60 KB of thread-local storage,
 // which every thread of the application would have to find on its stack.
 #define ZEB_NEVER_CALLED(name) \
