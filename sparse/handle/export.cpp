@@ -56,7 +56,7 @@ bool sort_if_distinct(int* columns, T* values, int length) {
 
   const auto permute = [&]<class Item>(Item* items) {
     std::byte old[short_row * sizeof(Item)];
-    std::memcpy(old, items, length * sizeof(Item));
+    std::memcpy(old, items, static_cast<unsigned>(length) * sizeof(Item));
     for (int k = 0; k < length; ++k)
       std::memcpy(items + places[k], old + k * sizeof(Item), sizeof(Item));
   };
