@@ -14,12 +14,15 @@ constinit zeb::core::buffer_pool work_buffers(zeb::core::work_buffer::bytes);
 
 __attribute__((destructor)) void on_unload() { work_buffers.unmap_idle(); }
 
-/// A kernel has no way to fail. Only the first thread to arrive here speaks and ends the process.
+/// A kernel has no way to fail. Only the first thread to arrive here speaks and ends the process,
+/// at once: what an orderly exit destroys is still in use by the other threads. Only the standard
+/// output is flushed, since one of them may hold another stream for as long as it waits for input.
 [[noreturn]] void end_for_want_of_a_buffer() {
   static int first_to_arrive = 0;
   zeb_serv_lock(&first_to_arrive);
   std::fputs("zeb: there is no memory for even one work buffer of 128 MiB.\n", stderr);
-  zeb_serv_exit(1);
+  std::fflush(stdout);
+  std::_Exit(1);
 }
 
 void* take_work_buffer() {

@@ -18,7 +18,8 @@ ZEB_DECLARE(int zeb_serv_set_num_threads_local(int n))
 ZEB_DECLARE(int zeb_serv_zeb_set_num_threads_local(int n))
 
 /// The processor, as the first of these calls found it. A container's processors count as the whole
-/// machine; a process confined to some of them, as by `taskset`, counts as having a single one.
+/// machine, whatever quota of their time it has; a process confined to some of them, as by
+/// `taskset`, counts as having a single one.
 ZEB_DECLARE(int zeb_serv_get_ncpus(void))          ///< Packages.
 ZEB_DECLARE(int zeb_serv_get_ncorespercpu(void))   ///< Cores in each package, rounded down.
 ZEB_DECLARE(int zeb_serv_get_nlogicalcores(void))  ///< Logical processors.
