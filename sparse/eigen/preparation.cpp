@@ -54,7 +54,9 @@ void prepare_products(described_matrix a, announced_products products) {
     } else {
       zeb_sparse_set_memory_hint_i4(&handle, ZEB_SPARSE_MEMORY_AGGRESSIVE);
     }
-    require_ok(zeb_sparse_optimize_i4(&handle));
+    // It also tries the caller's own hints, whose failures do not matter here.
+    const int result = zeb_sparse_optimize_i4(&handle);
+    if (!is_ready()) require_ok(result);
   });
 }
 

@@ -158,6 +158,16 @@ TEST(eigensolver_storage, every_form_of_one_matrix_gives_its_values) {
   }
 }
 
+TEST(eigensolver_storage, a_hint_that_cannot_be_served_does_not_matter) {
+  sparse<double> hollow = laplacian<double>(12);
+  std::erase_if(hollow.entries, [](const entry<double>& e) { return e.row == e.column; });
+  const stored_matrix<double> a(hollow);
+  zeb_sparse_set_sv_hint_i4(a, ZEB_SPARSE_PLAIN, lower, 100);
+  eigen_run<double> run(krylov_schur, "L", 2, hollow.rows);
+  ASSERT_EQ(run.ev(a), ZEB_SPARSE_OK);
+  run.expect_end_of(dense_pencil(hollow));
+}
+
 /// The Krylov space of such a matrix ends after a few steps.
 TYPED_TEST(eigensolver, krylov_schur_goes_on_after_a_breakdown) {
   using T = TypeParam;
