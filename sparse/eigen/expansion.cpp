@@ -114,6 +114,11 @@ void krylov_basis<T>::combine(const T* z, int results, T* y) const {
   vectors_.combine_columns(column(0), count_, z, results, y);
 }
 
+template <class T>
+void krylov_basis<T>::project(const T* x, T* h) const {
+  vectors_.project(x, column(0), count_, h);
+}
+
 template class krylov_basis<float>;
 template class krylov_basis<double>;
 

@@ -36,6 +36,9 @@ class krylov_basis {
   /// Y := the first `results` columns of V Z.
   void combine(const T* z, int results, T* y) const;
 
+  /// h := V^T x.
+  void project(const T* x, T* h) const;
+
   int count() const { return count_; }
 
   /// It stands for the norm of the operator.

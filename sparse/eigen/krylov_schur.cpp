@@ -6,7 +6,7 @@
 #include <cmath>
 #include <limits>
 
-#include "sparse/eigen/expansion.hpp"
+#include "sparse/eigen/pencil_pairs.hpp"
 #include "sparse/eigen/projected.hpp"
 
 namespace zeb::sparse::eigen {
@@ -45,8 +45,7 @@ class krylov_schur_iteration {
       const bool is_last = spans_everything() || iteration >= parameters_[ZEB_SPARSE_EV_ITERATIONS];
       const int converged = estimate_residuals(is_last);
       const bool checks = always == 1 || ((converged == k0_ || is_last) && vectors == 1);
-      if (checks || (is_last && vectors != 0))
-        basis_.combine(ritz_coefficients(), k0_, pairs_.vectors.data());
+      if (checks || (is_last && vectors != 0)) form_vectors();
       const bool is_done =
           checks ? true_residuals_pass() : converged == k0_ && always == 0 && vectors == 0;
       if (is_done || is_last) break;
@@ -83,6 +82,24 @@ class krylov_schur_iteration {
       solve_general_projection(m_, t, k0_, end_, q_.data(), y_.data(), imaginary_.data());
     }
     for (int i = 0; i < k0_; ++i) pairs_.values[i] = basis_.projected(i, i);
+  }
+
+  /// Of the first k0 pairs.
+  void form_vectors() {
+    if (is_symmetric() || !form_pencil_vectors())
+      basis_.combine(ritz_coefficients(), k0_, pairs_.vectors.data());
+  }
+
+  bool form_pencil_vectors() {
+    const int count = k0_ + cuts_a_block(k0_);
+    const bool is_definite = form_pencil_pairs(op_, basis_, q_.data(), count, end_, pairs_);
+    if (is_definite) std::fill_n(imaginary_.data(), count, T{0});
+    return is_definite;
+  }
+
+  /// Whether the columns from `kept` on begin with the second of two conjugate values.
+  bool cuts_a_block(int kept) const {
+    return kept > 0 && kept < m_ && basis_.projected(kept, kept - 1) != 0;
   }
 
   static double largest_magnitude_of(const array<T>& values) {
@@ -148,8 +165,7 @@ class krylov_schur_iteration {
   /// The basis is rotated by Q, since it is Q^T T Q that the projected matrix keeps.
   void restart(int converged) {
     int kept = std::min(m_ - 2, std::max(1, converged / 2) + std::max(converged, m_ / 2));
-    const bool cuts_a_block = kept > 0 && basis_.projected(kept, kept - 1) != 0;
-    if (cuts_a_block) ++kept;
+    if (cuts_a_block(kept)) ++kept;
     std::fill_n(&basis_.projected(0, kept), elements(m_, m_ - kept), T{0});
     // Lanczos finds this row again as it orthogonalizes the next column.
     for (int i = 0; i < kept && !is_symmetric(); ++i) {

@@ -1,7 +1,11 @@
 #include "sparse/eigen/projected.hpp"
 
+#include <cmath>
+
 #include "zeb/lapack.hpp"
+#include "zeb_core/blas.hpp"
 #include "zeb_core/define.hpp"
+#include "zeb_core/lapack/potrf.hpp"
 #include "zeb_core/lapack/small_eigen.hpp"
 
 namespace zeb::sparse::eigen {
@@ -127,9 +131,23 @@ void solve_general_projection(int m, T* t, int k0, spectrum_end end, T* q, T* y,
   schur.eigenvectors(y);
 }
 
-#define ZEB_INSTANTIATE_PROJECTED(p, T, R)                                   \
-  template void solve_symmetric_projection(int, T*, bool, spectrum_end, T*); \
-  template void solve_general_projection(int, T*, int, spectrum_end, T*, T*, T*);
+template <class T>
+bool solve_symmetric_pencil(int m, T* a, T* b, spectrum_end end, T* z) {
+  int info = 0;
+  core::potrf('U', m, b, m, &info);
+  // A NaN reaches the last pivot.
+  if (info != 0 || std::isnan(*at(b, m, m - 1, m - 1))) return false;
+  core::trsm('L', 'U', 'T', 'N', m, m, T{1}, b, m, a, m);
+  core::trsm('R', 'U', 'N', 'N', m, m, T{1}, b, m, a, m);
+  solve_symmetric_projection(m, a, false, end, z);
+  core::trsm('L', 'U', 'N', 'N', m, m, T{1}, b, m, z, m);
+  return true;
+}
+
+#define ZEB_INSTANTIATE_PROJECTED(p, T, R)                                        \
+  template void solve_symmetric_projection(int, T*, bool, spectrum_end, T*);      \
+  template void solve_general_projection(int, T*, int, spectrum_end, T*, T*, T*); \
+  template bool solve_symmetric_pencil(int, T*, T*, spectrum_end, T*);
 ZEB_FOR_REAL_TYPES(ZEB_INSTANTIATE_PROJECTED)
 
 }  // namespace zeb::sparse::eigen

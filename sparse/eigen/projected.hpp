@@ -1,4 +1,4 @@
-/// The small eigenproblem of a Krylov-Schur iteration. All matrices are m x m without gaps. Both
+/// The small eigenproblem of a Krylov-Schur iteration. All matrices are m x m without gaps. The
 /// solvers leave the Ritz values on the diagonal of T, the wanted ones first.
 #pragma once
 
@@ -17,5 +17,10 @@ void solve_symmetric_projection(int m, T* t, bool is_tridiagonal, spectrum_end e
 /// the real and the imaginary part of one vector.
 template <class T>
 void solve_general_projection(int m, T* t, int k0, spectrum_end end, T* q, T* y, T* imaginary);
+
+/// A becomes diagonal, ordered from the wanted end, and Z holds the eigenvectors of the pencil
+/// (A, B), so that Z^T B Z is the identity. B is overwritten. False if it is not positive definite.
+template <class T>
+bool solve_symmetric_pencil(int m, T* a, T* b, spectrum_end end, T* z);
 
 }  // namespace zeb::sparse::eigen

@@ -85,6 +85,11 @@ class long_vectors {
   /// w := w - known, then h := V^T w.
   void subtract_and_project(multiple<T> known, T* w, const T* basis, int columns, T* h) const;
 
+  /// h := V^T x.
+  void project(const T* x, const T* basis, int columns, T* h) const {
+    subtract_and_project({}, const_cast<T*>(x), basis, columns, h);
+  }
+
   /// w := w - V h, then the norm of w.
   double subtract_columns(const T* basis, int columns, const T* h, T* w) const;
 

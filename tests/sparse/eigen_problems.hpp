@@ -141,21 +141,20 @@ struct eigen_run {
   }
 
   /// Every pair is one, as far as the tolerance asks.
-  void expect_pairs_of(const dense_pencil& exact, bool are_orthonormal = true) const {
+  void expect_pairs_of(const dense_pencil& exact) const {
     for (const double residual : true_residuals(exact)) EXPECT_LE(residual, allowed_error(exact));
-    if (!are_orthonormal) return;
     const matrix<double> products =
         product('T', vectors(), 'N', product('N', exact.b, 'N', vectors()));
     EXPECT_LE(relative_error(products, identity<double>(k)), std::sqrt(epsilon<T>));
   }
 
   /// And they are those at the wanted end; the contour method may find a third fewer.
-  void expect_end_of(const dense_pencil& exact, bool are_orthonormal = true) const {
+  void expect_end_of(const dense_pencil& exact) const {
     ASSERT_TRUE(k <= k0 && k >= (parameters[ZEB_SPARSE_EV_METHOD] == contour ? k0 - k0 / 3 : k0))
         << k;
     const double* expected = which == "S" ? exact.spectrum.data() : &exact.spectrum.back() + 1 - k;
     for (int i = 0; i < k; ++i) EXPECT_NEAR(e[i], expected[i], allowed_error(exact)) << i;
-    expect_pairs_of(exact, are_orthonormal);
+    expect_pairs_of(exact);
   }
 
   double allowed_error(const dense_pencil& exact) const {

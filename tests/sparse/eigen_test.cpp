@@ -40,7 +40,7 @@ TYPED_TEST(eigensolver, finds_both_ends_of_a_pencil) {
     for_each_method_and_end([&](int method, const char* which, int k0) {
       eigen_run<T> run(method, which, k0, a.rows);
       ASSERT_EQ(run.gv(stored_matrix(a), stored_matrix(b)), ZEB_SPARSE_OK);
-      run.expect_end_of(exact, method == contour);
+      run.expect_end_of(exact);
     });
   }
 }
@@ -150,7 +150,7 @@ TEST(eigensolver_storage, every_form_of_one_matrix_gives_its_values) {
       ASSERT_EQ(run.ev(stored_part(whole), descr), ZEB_SPARSE_OK);
       run.expect_end_of(matrix_exact);
       ASSERT_EQ(run.gv(stored_part(whole), stored_part(mass), descr), ZEB_SPARSE_OK);
-      run.expect_end_of(pencil_exact, method == contour);
+      run.expect_end_of(pencil_exact);
       run.which = "L";
       ASSERT_EQ(run.svd(stored_matrix(whole, form), "R"), ZEB_SPARSE_OK);
       run.expect_pairs_of(gram_exact);
@@ -183,7 +183,7 @@ TYPED_TEST(eigensolver, krylov_schur_goes_on_after_a_breakdown) {
     const sparse<T> a = mass_matrix<T>(10, 10, factor), b = mass_matrix<T>(10, 10);
     eigen_run<T> run(krylov_schur, "S", 6, 100);
     ASSERT_EQ(run.gv(stored_matrix(a), stored_matrix(b)), ZEB_SPARSE_OK);
-    run.expect_end_of(dense_pencil(a, b), false);
+    run.expect_end_of(dense_pencil(a, b));
   }
 }
 
@@ -194,7 +194,7 @@ TEST(krylov_schur, a_restart_keeps_a_complex_pair_together) {
   eigen_run<double> run(krylov_schur, "S", 10, a.rows);
   run.parameters[ZEB_SPARSE_EV_ITERATIONS] = 1000;
   ASSERT_EQ(run.gv(stored_matrix(a), stored_matrix(b)), ZEB_SPARSE_OK);
-  run.expect_end_of(dense_pencil(a, b), false);
+  run.expect_end_of(dense_pencil(a, b));
 }
 
 TEST(krylov_schur, a_basis_of_the_whole_space_is_final) {
@@ -210,7 +210,7 @@ TEST(krylov_schur, a_basis_of_the_whole_space_is_final) {
       ASSERT_EQ(run.ev(stored_matrix(path)), ZEB_SPARSE_OK);
       run.expect_end_of(dense_pencil(path));
       ASSERT_EQ(run.gv(stored_matrix(path), stored_matrix(mass)), ZEB_SPARSE_OK);
-      run.expect_end_of(dense_pencil(path, mass), false);
+      run.expect_end_of(dense_pencil(path, mass));
     }
   }
 }
@@ -385,7 +385,7 @@ TEST(eigensolver_failures, refused_memory_gives_a_status_or_the_result) {
         eigen_run<double> run(method, "L", 10, a.rows);
         run.parameters[ZEB_SPARSE_EV_FILTER_TERMS] = 128;
         const int status = problem == 0 ? run.ev(x) : problem == 1 ? run.gv(x, y) : run.svd(x, "L");
-        if (status == ZEB_SPARSE_OK) run.expect_end_of(exact[problem], problem != 1);
+        if (status == ZEB_SPARSE_OK) run.expect_end_of(exact[problem]);
         if (watch.has_refused()) continue;
         EXPECT_EQ(status, ZEB_SPARSE_OK);
         break;

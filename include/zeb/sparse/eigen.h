@@ -76,8 +76,8 @@ ZEB_DECLARE(int zeb_sparse_ev_recommended(int single, int* parameters))
 ZEB_DECLARE_REAL(ZEB_SPARSE_EV, zeb_sparse_, _ev_i4)
 
 /// zeb_sparse_?_gv_i4: A x = lambda B x, with a positive definite B of A's format, base and
-/// descriptor, which must be as for the contour method. UNSUPPORTED if B cannot be factorized. Only
-/// the contour method gives B-orthonormal vectors.
+/// descriptor, which must be as for the contour method. UNSUPPORTED if B cannot be factorized. The
+/// vectors are B-orthonormal.
 ///
 /// Krylov-Schur gives FAILED if a wanted value is complex, as it may be for a B that is not
 /// definite.

@@ -1,0 +1,15 @@
+/// B-orthonormal Ritz pairs of a pencil. In a Schur form the eigenvectors of a multiple value may
+/// be nearly parallel; those of the small symmetric pencil on the same space are not.
+#pragma once
+
+#include "sparse/eigen/expansion.hpp"
+
+namespace zeb::sparse::eigen {
+
+/// The pairs of the space of the first `count` columns of V Q, ordered from the wanted end. Returns
+/// false, and leaves no values, if B is not positive definite there.
+template <class T>
+bool form_pencil_pairs(linear_operator<T>& op, const krylov_basis<T>& basis, const T* q, int count,
+                       spectrum_end end, eigenpairs<T>& pairs);
+
+}  // namespace zeb::sparse::eigen
