@@ -25,6 +25,16 @@ krylov_basis<T>::krylov_basis(linear_operator<T>& op, int size, basis_use use, i
 }
 
 template <class T>
+void krylov_basis<T>::start_anew(const found_pairs<T>& hidden) {
+  hidden_ = &hidden;
+  count_ = 0;
+  is_chained_ = false;
+  projected_.fill(T{0});
+  numbers_.draw(residual_.data(), residual_.size());
+  residual_norm_ = hidden.remove_from(residual_.data());
+}
+
+template <class T>
 void krylov_basis<T>::orthogonalize(int columns, multiple<T> known) {
   vectors_.subtract_and_project(known, residual_.data(), column(0), columns, h_.data());
   residual_norm_ = vectors_.subtract_columns(column(0), columns, h_.data(), residual_.data());
@@ -77,6 +87,7 @@ bool krylov_basis<T>::expand() {
     const int c = count_++;
     vectors_.divide(residual_.data(), residual_norm_, column(c));
     op_.apply(column(c), residual_.data());
+    if (hidden_ != nullptr) hidden_->hide(column(c), residual_.data());
     const double coefficients = op_.factor() != nullptr ? arnoldi_step(c) : lanczos_step(c);
     const double image_norm = std::hypot(coefficients, residual_norm_);
     require(std::isfinite(image_norm));

@@ -2,8 +2,7 @@
 /// symmetric operator, by Arnoldi's process for a pencil.
 #pragma once
 
-#include "sparse/eigen/operator.hpp"
-#include "sparse/eigen/vectors.hpp"
+#include "sparse/eigen/found_pairs.hpp"
 
 namespace zeb::sparse::eigen {
 
@@ -28,6 +27,9 @@ class krylov_basis {
   /// After a breakdown: makes the residual a sound next column, or replaces it by a random one that
   /// is not coupled to the basis.
   void repair();
+
+  /// Empties the basis, for a search that does without these pairs. They must outlive it.
+  void start_anew(const found_pairs<T>& hidden);
 
   /// Keeps the first `kept` columns of V Q; `work` has room for them. The caller sees to the
   /// projected matrix.
@@ -68,6 +70,7 @@ class krylov_basis {
   bool is_breakdown(double image_norm) const;
 
   linear_operator<T>& op_;
+  const found_pairs<T>* hidden_ = nullptr;
   int size_, count_ = 0;
   basis_use use_;
   double threshold_;

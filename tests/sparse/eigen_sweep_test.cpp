@@ -45,6 +45,20 @@ sparse<T> stiff_path(int order) {
   });
 }
 
+/// Six loops of springs, each of which may float.
+template <class T>
+sparse<T> closed_loops() {
+  sparse<T> result{105, 105};
+  for (int first = 0, length = 15; length <= 20; first += length++) {
+    for (int i = 0; i < length; ++i) {
+      const int node = first + i, next = first + (i + 1) % length;
+      result.entries.insert(result.entries.end(),
+                            {{node, node, 2}, {node, next, -1}, {next, node, -1}});
+    }
+  }
+  return result;
+}
+
 /// Values in their places at the wanted end, and residuals that tell what is wrong with each.
 template <class T>
 void expect_right(const eigen_run<T>& run, const dense_pencil& exact) {
@@ -108,6 +122,60 @@ TYPED_TEST(eigen_sweep, random_problems_give_the_values_of_lapack) {
     });
   }
   EXPECT_LE(failures, calls / 20);
+}
+
+TYPED_TEST(eigen_sweep, multiple_values_come_with_all_their_copies) {
+  using T = TypeParam;
+  const sparse<T> stripes =
+      diagonal<T>(120, [](int i) { return i % 20 < 4 ? -1 - i % 20 : i / 100.0 - 5; });
+  for (const sparse<T>& a :
+       {laplacian<T>(17, 17), scaled<T>(grid_matrix({6, 6, 6})), stripes, closed_loops<T>()}) {
+    // Such a change of variables leaves the values of a pencil as they are.
+    const sparse<T> b = diagonal<T>(a.rows, [](int i) { return 1 << i % 3 * 2; });
+    sparse<T> scaled_a = a;
+    for (entry<T>& e : scaled_a.entries) e.value *= (1 << e.row % 3) * (1 << e.column % 3);
+    const dense_pencil matrix_exact(a), pencil_exact(scaled_a, b), gram_exact = gram_of(a, "R");
+    for (const char* which : {"L", "S"}) {
+      for (const int k0 : {3, 5, 11}) {
+        SCOPED_TRACE(describe("order", a.rows, "end", which, "k0", k0));
+        eigen_run<T> run(krylov_schur, which, k0, a.rows);
+        const auto check = [&](int status, const dense_pencil& exact) {
+          ASSERT_EQ(status, ZEB_SPARSE_OK);
+          expect_right(run, exact);
+          run.expect_pairs_of(exact);
+          // Also of a zero among larger values.
+          const double tolerance = std::pow(10.0, 1 - run.parameters[ZEB_SPARSE_EV_TOLERANCE]);
+          const double rounding =
+              30 * epsilon<T> * std::max(-exact.spectrum[0], exact.spectrum.back());
+          for (int i = 0; i < k0; ++i)
+            EXPECT_LE(run.res[i] * std::abs(run.e[i]), tolerance * std::abs(run.e[i]) + rounding);
+        };
+        check(run.ev(stored_matrix(a)), matrix_exact);
+        check(run.gv(stored_matrix(scaled_a), stored_matrix(b)), pencil_exact);
+        check(run.svd(stored_matrix(a), "R"), gram_exact);
+      }
+    }
+  }
+}
+
+/// The residuals of the pairs found before it show in that of a copy, however long it is refined.
+TEST(krylov_schur, a_copy_is_not_refined_for_ever) {
+  constexpr int side = 22;
+  sparse<double> torus{side * side, side * side};
+  for (int i = 0; i < torus.rows; ++i) {
+    const int right = i - i % side + (i + 1) % side, below = (i + side) % torus.rows;
+    torus.entries.insert(
+        torus.entries.end(),
+        {{i, i, 4}, {i, right, -1}, {right, i, -1}, {i, below, -1}, {below, i, -1}});
+  }
+  eigen_run<double> run(krylov_schur, "S", 10, torus.rows);
+  run.parameters[ZEB_SPARSE_EV_CHECK_ALWAYS] = 1;
+  run.parameters[ZEB_SPARSE_EV_ITERATIONS] = 2000;
+  const core_watch watch;
+  ASSERT_EQ(run.ev(stored_matrix(torus)), ZEB_SPARSE_OK);
+  // Each iteration makes several.
+  EXPECT_LT(watch.requests, 2000);
+  run.expect_end_of(dense_pencil(torus));
 }
 
 TYPED_TEST(eigen_sweep, one_value_that_dominates_leaves_the_others_right) {

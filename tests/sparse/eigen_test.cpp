@@ -229,9 +229,9 @@ TEST(krylov_schur, the_last_iteration_leaves_ritz_pairs) {
   EXPECT_TRUE(close(product('T', x, 'N', ax), values, 1e4));
 }
 
-/// It also shows that these problems need several restarts.
+/// Also those that a further search must add. It shows too that these problems need restarts.
 TEST(krylov_schur, every_way_to_stop_gives_the_values) {
-  const sparse<double> a = laplacian<double>(19, 13), b = mass_matrix<double>(19, 13);
+  const sparse<double> a = laplacian<double>(15, 15), b = mass_matrix<double>(15, 15);
   const dense_pencil exact(a, b);
   for (const int vectors : {0, 1}) {
     for (const int always : {0, 1}) {
@@ -241,6 +241,7 @@ TEST(krylov_schur, every_way_to_stop_gives_the_values) {
       run.parameters[ZEB_SPARSE_EV_BASIS] = 16;
       ASSERT_EQ(run.gv(stored_matrix(a), stored_matrix(b)), ZEB_SPARSE_OK);
       for (int i = 0; i < 6; ++i) EXPECT_NEAR(run.e[i], exact.spectrum[i], 1e-8);
+      EXPECT_LE(std::ranges::max(run.res), 1e-8);
 
       run.parameters[ZEB_SPARSE_EV_ITERATIONS] = 3;
       ASSERT_EQ(run.gv(stored_matrix(a), stored_matrix(b)), ZEB_SPARSE_OK);

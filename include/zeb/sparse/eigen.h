@@ -22,15 +22,15 @@
 /// smaller one costs digits.
 ///
 /// - Krylov-Schur returns k0 values, also when it reaches the iteration limit: the status is then
-///   still OK, so read `res`. It often misses copies of a multiple eigenvalue, as a square grid has
-///   them, and no residual shows that. A residual is an estimate or, with vectors, the largest
-///   element of A x - lambda B x over the length of B x; either is divided by |lambda|. It also
+///   still OK, so read `res`. A multiple eigenvalue, as a square grid has them, comes with all its
+///   copies. They take further searches, which the limit may end before a copy shows, and no
+///   residual tells that. A residual is an estimate or the largest element of A x - lambda B x over
+///   the length of B x, with vectors always the latter; either is divided by |lambda|. It also
 ///   passes if only the rounding of the largest values is left, so read `res` for the small ones.
 /// - The contour method places an interval at the wanted end and finds all values in it, so k may
-///   be below k0. It suits many values and multiple ones. For a few that lie close together,
-///   measured by the whole spectrum, it may give FAILED and print a line to standard error: take
-///   Krylov-Schur. A residual is |A x - lambda B x| / |B x|, divided by the larger end of the
-///   interval. `x` may be null.
+///   be below k0. It suits many values. For a few that lie close together, measured by the whole
+///   spectrum, it may give FAILED and print a line to standard error: take Krylov-Schur. A residual
+///   is |A x - lambda B x| / |B x|, divided by the larger end of the interval. `x` may be null.
 #pragma once
 
 #include "zeb/sparse/codes.h"
@@ -41,7 +41,8 @@ enum sparse_ev_params {
   ZEB_SPARSE_EV_TOLERANCE = 1,
   /// A zeb_sparse_ev_method.
   ZEB_SPARSE_EV_METHOD = 2,
-  /// K. The columns of the basis; 0 chooses about 2 k0. Fewer than k0 + 3 may never converge.
+  /// K. The columns of the basis; 0 chooses about 2 k0. A short one may miss copies of multiple
+  /// values, and below k0 + 3 it may never converge.
   ZEB_SPARSE_EV_BASIS = 3,
   /// The most restarts, or loops of the contour method. A call replaces 0 by 10000 or by 60.
   ZEB_SPARSE_EV_ITERATIONS = 4,

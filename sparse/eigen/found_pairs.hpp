@@ -1,0 +1,52 @@
+/// Eigenpairs that a further search is to do without. It then finds only others, with other vectors
+/// even where the values are the same.
+#pragma once
+
+#include "sparse/eigen/operator.hpp"
+#include "sparse/eigen/vectors.hpp"
+
+namespace zeb::sparse::eigen {
+
+template <class T>
+class found_pairs {
+ public:
+  /// Copies the first `count` pairs, whose vectors are of length 1, for a pencil in the metric of
+  /// B. The search will see them all at the value `elsewhere`, which must not be wanted.
+  found_pairs(linear_operator<T>& op, const eigenpairs<T>& pairs, int count, T elsewhere);
+
+  /// Copies another pair into a place.
+  void set(int place, const eigenpairs<T>& pairs, int index);
+
+  void copy_to(eigenpairs<T>& result) const;
+
+  const array<T>& values() const { return values_; }
+
+  /// Takes their share out of a vector that the search begins with, and returns its norm.
+  double remove_from(T* v) const;
+
+  /// Makes of Op v what the search is to see.
+  void hide(const T* v, T* image) const;
+
+  /// These pairs are found only up to their residuals, which leave a share of them in the vector x
+  /// of a new pair. Takes it out, where r is the residual of x. A value near 0 needs that.
+  void purify(T* x, T value, const T* r) const;
+
+  /// Takes out of the residual of a new pair what comes from those of these pairs.
+  void remove_from_residual(T* r) const;
+
+ private:
+  int count() const { return static_cast<int>(values_.size()); }
+  T* vector(const array<T>& basis, int i) const {
+    return at(basis.data(), vectors_.stride(), 0, i);
+  }
+
+  const array<T>& dual() const { return bx_.empty() ? x_ : bx_; }
+
+  linear_operator<T>& op_;
+  T elsewhere_;
+  long_vectors<T> vectors_;
+  /// B x is kept only for a pencil.
+  array<T> x_, bx_, values_, residuals_, h_;
+};
+
+}  // namespace zeb::sparse::eigen

@@ -1,0 +1,300 @@
+/// The thick-restart Krylov-Schur iteration, for all pairs at one end or for missing ones.
+#pragma once
+
+#include <cmath>
+#include <limits>
+
+#include "sparse/eigen/krylov_schur.hpp"
+#include "sparse/eigen/pencil_pairs.hpp"
+#include "sparse/eigen/projected.hpp"
+
+namespace zeb::sparse::eigen {
+
+inline int basis_size_for(int k0, int length, const int* parameters) {
+  const std::int64_t k = k0, chosen = parameters[ZEB_SPARSE_EV_BASIS];
+  const std::int64_t by_default =
+      k < 200 ? std::max<std::int64_t>(2 * k + 10, 28) : k + k / 2 + k / 10;
+  const std::int64_t size = chosen != 0 ? chosen : by_default;
+  // What the k0 pairs leave of the space must hold the basis of a further search.
+  return size + k <= length ? static_cast<int>(size) : length;
+}
+
+/// What a further search is after. Better values have lower ranks.
+struct search_goal {
+  /// Only ranks below it are wanted.
+  double limit = HUGE_VAL;
+  /// The highest rank that a missing copy can have.
+  double last_copy = -HUGE_VAL;
+  /// The least difference between ranks that the tolerance can tell.
+  double resolution = HUGE_VAL;
+};
+
+/// Each iteration fills the basis, solves the projected problem, and either stops or goes on from
+/// the best Ritz vectors. Converged ones are not locked: they stay in the basis with the others.
+template <class T>
+class krylov_schur_search {
+ public:
+  krylov_schur_search(linear_operator<T>& op, spectrum_end end, int k0, const int* parameters)
+      : op_(op),
+        end_(end),
+        k0_(k0),
+        parameters_(parameters),
+        m_(basis_size_for(k0, op.length(), parameters)),
+        basis_(op, m_, basis_use::krylov_schur, parameters[ZEB_SPARSE_EV_TOLERANCE],
+               random_stream::uniform()),
+        q_(elements(m_, m_)),
+        y_(is_symmetric() ? 0 : elements(m_, m_)),
+        imaginary_(m_, T{0}),
+        largest_of_b_(is_symmetric() ? 0 : largest_magnitude_of(op.factor()->triangle.values)),
+        pairs_(eigenpairs<T>::with_room_for(m_, op.length())) {}
+
+  /// Until all wanted pairs have converged, or the limit is reached.
+  void run() {
+    for (bool is_first = true;; is_first = false) {
+      fill_basis();
+      solve_projection(is_first);
+      is_last_ = spans_everything() || ++iterations_ >= parameters_[ZEB_SPARSE_EV_ITERATIONS];
+      const int converged = estimate_residuals();
+      if (is_done(converged) || is_last_) return;
+      restart(converged);
+    }
+  }
+
+  /// The next run is for pairs that are better than the worst of k0 found ones. Another copy of
+  /// that would change nothing. Returns whether copies of the others may be missing and can be
+  /// sought.
+  bool aim_beyond(const array<T>& found) {
+    double worst = -HUGE_VAL;
+    for (int i = 0; i < k0_; ++i) worst = std::max(worst, rank(found[i]));
+    goal_ = {.limit = worst - resolution(worst), .resolution = resolution(worst)};
+    for (int i = 0; i < k0_; ++i)
+      if (rank(found[i]) < goal_.limit) goal_.last_copy = std::max(goal_.last_copy, rank(found[i]));
+    // A shorter basis may never converge.
+    return std::isfinite(goal_.last_copy) && m_ >= k0_ + 3 && is_definite_ && !is_last_;
+  }
+
+  /// A run that finds other pairs than these. Returns whether any were wanted.
+  bool run_without(const found_pairs<T>& found) {
+    hidden_ = &found;
+    basis_.start_anew(found);
+    run();
+    if (count_wanted() > 0) complete_pairs();
+    return count_wanted() > 0;
+  }
+
+  /// Whether one of the first k0 pairs is sought. In the first run all are.
+  bool is_wanted(int i) const {
+    return hidden_ == nullptr ||
+           (rank(pairs_.values[i]) < goal_.limit && std::abs(imaginary_[i]) < goal_.resolution);
+  }
+
+  double rank(double value) const { return end_ == spectrum_end::smallest ? value : -value; }
+
+  T worst_value() const {
+    T worst = basis_.projected(0, 0);
+    for (int i = 1; i < m_; ++i)
+      if (rank(basis_.projected(i, i)) > rank(worst)) worst = basis_.projected(i, i);
+    return worst;
+  }
+
+  /// Without vectors the estimates have sufficed so far, but a further search needs the vectors.
+  void complete_pairs() {
+    if (parameters_[ZEB_SPARSE_EV_VECTORS] != 0) return;
+    form_vectors();
+    true_residuals_pass();
+  }
+
+  /// The first k0 are the result.
+  eigenpairs<T>& pairs() { return pairs_; }
+
+ private:
+  bool is_symmetric() const { return op_.factor() == nullptr; }
+
+  /// Such a basis is exact; a restart could only go on from noise.
+  bool spans_everything() const { return m_ == op_.length(); }
+
+  const T* ritz_coefficients() const { return (is_symmetric() ? q_ : y_).data(); }
+
+  /// Compared with log10 of a residual.
+  double threshold() const { return 1.0 - parameters_[ZEB_SPARSE_EV_TOLERANCE]; }
+
+  int count_wanted() const {
+    int count = 0;
+    for (int i = 0; i < k0_; ++i) count += is_wanted(i);
+    return count;
+  }
+
+  double rounding_of_values() const {
+    return std::numeric_limits<T>::epsilon() * basis_.largest_image();
+  }
+
+  double resolution(double value) const {
+    const double unit = parameters_[ZEB_SPARSE_EV_ABSOLUTE] == 0 ? std::abs(value) : 1;
+    return std::max(10 * rounding_of_values(), std::pow(10.0, threshold()) * unit);
+  }
+
+  void fill_basis() {
+    while (basis_.expand() && basis_.count() < op_.length()) basis_.repair();
+  }
+
+  void solve_projection(bool is_first) {
+    T* const t = &basis_.projected(0, 0);
+    if (is_symmetric()) {
+      solve_symmetric_projection(m_, t, is_first, end_, q_.data());
+    } else {
+      solve_general_projection(m_, t, k0_, end_, q_.data(), y_.data(), imaginary_.data());
+    }
+    for (int i = 0; i < k0_; ++i) pairs_.values[i] = basis_.projected(i, i);
+  }
+
+  /// Returns how many of the wanted pairs seem to have converged. Rounding and a short basis make
+  /// complex values of real ones for a while, but one that stays is of a B that is not definite.
+  int estimate_residuals() {
+    double largest_value = 0;
+    for (int i = 0; i < m_; ++i)
+      largest_value = std::max(largest_value, std::abs(double{basis_.projected(i, i)}));
+
+    int converged = 0;
+    for (int i = 0; i < k0_; ++i) {
+      if (!is_wanted(i)) continue;
+      const double imaginary = std::abs(imaginary_[i]), estimate = estimated_residual(i);
+      if (imaginary > 0.001 * largest_value)
+        require(!is_last_ && note_residual(i, estimate) >= threshold());
+      converged += note_residual(i, estimate + imaginary) < threshold();
+    }
+    return converged;
+  }
+
+  double estimated_residual(int i) const {
+    const auto last = [&](int j) { return double{*at(ritz_coefficients(), m_, m_ - 1, j)}; };
+    const int other = i + (imaginary_[i] > 0) - (imaginary_[i] < 0);
+    return basis_.coupling() * (other == i ? std::abs(last(i)) : std::hypot(last(i), last(other)));
+  }
+
+  bool is_done(int converged) {
+    const int vectors = parameters_[ZEB_SPARSE_EV_VECTORS],
+              always = parameters_[ZEB_SPARSE_EV_CHECK_ALWAYS];
+    const bool is_settled = others_are_settled();
+    const int wanted = count_wanted();
+    if (wanted == 0) return is_settled;
+    const bool seems_done = converged == wanted && is_settled;
+    const bool checks = always == 1 || ((seems_done || is_last_) && vectors == 1);
+    if (checks || (is_last_ && vectors != 0)) form_vectors();
+    return checks ? true_residuals_pass() && is_settled : seems_done && always == 0 && vectors == 0;
+  }
+
+  /// Whether the best of the other values will not become that of a missing copy.
+  bool others_are_settled() const {
+    double best = HUGE_VAL, residual = 0;
+    for (int i = 0; i < m_; ++i) {
+      const double value = rank(basis_.projected(i, i));
+      if ((i < k0_ && is_wanted(i)) || value >= best) continue;
+      best = value;
+      residual = estimated_residual(i);
+    }
+    // Measured on grids: at 0.3 one search in 500 misses a copy, at 0.1 none in 2000.
+    return residual <= std::max(0.1 * (best - goal_.last_copy), goal_.resolution);
+  }
+
+  /// Of the first k0 pairs.
+  void form_vectors() {
+    if (is_symmetric() || !form_pencil_vectors())
+      basis_.combine(ritz_coefficients(), k0_, pairs_.vectors.data());
+    if (hidden_ == nullptr) return;
+    const array<T> r(op_.length());
+    for (int i = 0; i < k0_; ++i) {
+      if (!is_wanted(i)) continue;
+      op_.residual(pairs_.vector(i), pairs_.values[i], r.data());
+      hidden_->purify(pairs_.vector(i), pairs_.values[i], r.data());
+    }
+  }
+
+  bool form_pencil_vectors() {
+    const int count = k0_ + cuts_a_block(k0_);
+    is_definite_ = form_pencil_pairs(op_, basis_, q_.data(), count, end_, pairs_);
+    if (is_definite_) std::fill_n(imaginary_.data(), count, T{0});
+    return is_definite_;
+  }
+
+  /// Whether the columns from `kept` on begin with the second of two conjugate values.
+  bool cuts_a_block(int kept) const {
+    return kept > 0 && kept < m_ && basis_.projected(kept, kept - 1) != 0;
+  }
+
+  static double largest_magnitude_of(const array<T>& values) {
+    double largest = 0;
+    for (const T value : values) largest = std::max(largest, std::abs(double{value}));
+    return largest;
+  }
+
+  /// Stores the residual of a pair, and returns its logarithm; that of 0 if only rounding is left.
+  double note_residual(int i, double norm, double rounding_of_pair = 0) {
+    const double rounding = rounding_of_values();
+    pairs_.residuals[i] =
+        static_cast<T>(scaled_residual(norm, pairs_.values[i], rounding, parameters_));
+    return norm <= 10 * std::max(rounding, rounding_of_pair)
+               ? -HUGE_VAL
+               : std::log10(double{pairs_.residuals[i]});
+  }
+
+  bool true_residuals_pass() {
+    const array<T> r(op_.length());
+    bool all_pass = true;
+    for (int i = 0; i < k0_; ++i) {
+      if (!is_wanted(i)) continue;
+      const T* x = pairs_.vector(i);
+      op_.apply_metric(x, r.data());
+      // The vectors of a pencil have any length, and B any unit.
+      const double length = is_symmetric() ? 1 : basis_.vectors().norm(r.data());
+      op_.subtract_from_image(x, pairs_.values[i], r.data());
+      const double whole = basis_.vectors().largest_magnitude(r.data()) / length;
+      require(!std::isnan(whole));
+      // A copy cannot shed the residuals of the pairs with its value that were found before.
+      if (hidden_ != nullptr) hidden_->remove_from_residual(r.data());
+      const double own = basis_.vectors().largest_magnitude(r.data()) / length;
+      all_pass &= note_residual(i, own, rounding_in_metric(i, length)) <= threshold();
+      note_residual(i, whole);
+    }
+    return all_pass;
+  }
+
+  /// What a B x of this length, far shorter than B allows, has lost as x was rounded.
+  double rounding_in_metric(int i, double length) const {
+    if (is_symmetric()) return 0;
+    const double relative = std::numeric_limits<T>::epsilon() * largest_of_b_ / length;
+    return relative * basis_.vectors().norm(pairs_.vector(i)) * std::abs(pairs_.values[i]);
+  }
+
+  /// The basis is rotated by Q, since it is Q^T T Q that the projected matrix keeps.
+  void restart(int converged) {
+    int kept = std::min(m_ - 2, std::max(1, converged / 2) + std::max(converged, m_ / 2));
+    if (cuts_a_block(kept)) ++kept;
+    std::fill_n(&basis_.projected(0, kept), elements(m_, m_ - kept), T{0});
+    // Lanczos finds this row again as it orthogonalizes the next column.
+    for (int i = 0; i < kept && !is_symmetric(); ++i) {
+      basis_.projected(kept, i) = static_cast<T>(basis_.coupling() * *at(q_.data(), m_, m_ - 1, i));
+    }
+    basis_.compress(q_.data(), kept, pairs_.vectors.data());
+  }
+
+  linear_operator<T>& op_;
+  spectrum_end end_;
+  int k0_;
+  const int* parameters_;
+  int m_;
+  krylov_basis<T> basis_;
+  array<T> q_, y_, imaginary_;
+  double largest_of_b_;
+  /// Its vectors are also the work space of a restart.
+  eigenpairs<T> pairs_;
+  search_goal goal_;
+  /// Null in the first run.
+  const found_pairs<T>* hidden_ = nullptr;
+
+  int iterations_ = 0;
+  bool is_last_ = false;
+  /// Unless a pencil has shown that it is not.
+  bool is_definite_ = true;
+};
+
+}  // namespace zeb::sparse::eigen
