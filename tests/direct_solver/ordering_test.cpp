@@ -1,6 +1,9 @@
 #include "zeb_core/direct_solver/ordering.hpp"
 
+#include <atomic>
 #include <bit>
+#include <climits>
+#include <csignal>
 #include <cstdlib>
 #include <numeric>
 #include <thread>
@@ -11,6 +14,17 @@
 
 extern "C" void gk_randinit(std::uint64_t seed);
 extern "C" std::uint32_t gk_randint32();
+extern "C" void gk_errexit(int signal, const char* format, ...);
+
+namespace {
+std::atomic<int> metis_requests_left = INT_MAX;
+}
+
+/// METIS obtains its memory here, and ends like this when there is none.
+ZEB_API void* gk_malloc(std::size_t bytes, const char* purpose) {
+  if (--metis_requests_left < 0) gk_errexit(SIGABRT, "no memory for %s", purpose);
+  return ZEB_CORES_OWN(gk_malloc)(bytes, purpose);
+}
 
 namespace zeb::test {
 namespace {
@@ -265,6 +279,22 @@ TEST(ordering, refused_memory_restores_the_graph_and_leaks_nothing) {
       EXPECT_EQ(result.error, watch.has_refused() ? ZEB_KIV_NO_MEMORY : 0);
     });
   }
+}
+
+TEST(ordering, reports_the_memory_that_metis_is_refused) {
+  const thread_override one_thread(1);
+  const graph g = grid_graph({60, 60});
+  int refusals = 0;
+  for (int granted = 0;; granted += 1 + granted / 8) {
+    metis_requests_left = granted;
+    const int error = ordering(g).error;
+    if (metis_requests_left >= 0) break;
+    EXPECT_EQ(error, ZEB_KIV_NO_MEMORY);
+    ++refusals;
+  }
+  metis_requests_left = INT_MAX;
+  EXPECT_GT(refusals, 10);
+  EXPECT_EQ(ordering(g).error, 0);
 }
 
 TEST(ordering, refusal_on_one_thread_ends_the_others) {

@@ -13,5 +13,5 @@ in_both() { comm -12 <(exported "$layer") <(exported "$core"); }
 expect "" missing
 expect "$core" env LD_BIND_NOW=1 "$probe" "$layer" exit
 expect "" foreign "$layer"
-expect $'gk_randinit\ngk_randint32\ngk_randint64' foreign "$core"
+expect $'gk_errexit\ngk_randinit\ngk_randint32\ngk_randint64' foreign "$core"
 expect "" in_both

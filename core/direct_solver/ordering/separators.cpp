@@ -7,6 +7,7 @@
 #include <cmath>
 #include <mutex>
 
+#include "core/direct_solver/ordering/metis_refusals.hpp"
 #include "core/direct_solver/ordering/private_random.hpp"
 
 namespace zeb::direct_solver {
@@ -174,11 +175,12 @@ bool refine_separator(const graph_view& graph, float imbalance, int* sides) {
   rest[1] = side::second;
 
   const private_random repeatable;
-  if (METIS_NodeRefine(lists.n, writable(lists.xadj), writable(lists.weight),
-                       writable(lists.adjncy), band_sides.data(), may_move_anywhere.data(),
-                       imbalance) != METIS_OK) {
-    return true;
-  }
+  const int status = throwing_refusals([&] {
+    return METIS_NodeRefine(lists.n, writable(lists.xadj), writable(lists.weight),
+                            writable(lists.adjncy), band_sides.data(), may_move_anywhere.data(),
+                            imbalance);
+  });
+  if (status != METIS_OK) return true;
   // A light rest may have gone into the separator.
   if (rest[0] != side::first || rest[1] != side::second) return true;
   for (int k = 0; k < lists.n - 2; ++k) sides[band.members()[k]] = band_sides[k];
@@ -199,9 +201,11 @@ void find_vertex_separator(const graph_view& graph, const bisection_options& opt
 
     const private_random repeatable;
     int n = graph.n, separator_weight;
-    const int status = METIS_ComputeVertexSeparator(&n, writable(graph.xadj),
-                                                    writable(graph.adjncy), writable(graph.weight),
-                                                    settings.data(), &separator_weight, sides);
+    const int status = throwing_refusals([&] {
+      return METIS_ComputeVertexSeparator(&n, writable(graph.xadj), writable(graph.adjncy),
+                                          writable(graph.weight), settings.data(),
+                                          &separator_weight, sides);
+    });
     if (status == METIS_OK && !one_part_has_all(graph, sides)) return;
   }
   cut_in_the_middle(graph, sides);
