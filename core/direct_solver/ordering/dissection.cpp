@@ -34,11 +34,20 @@ class shared_groups {
  public:
   shared_groups() = default;
 
-  /// Sorts the vertices so that each group stands together. It then does so in every part.
-  shared_groups(const graph_view& graph, array<int>& vertices)
-      : square_of_(graph.n, -1), block_of_(graph.n) {
+  /// Sorts the vertices so that each group stands together. It then does so in every part. Stays
+  /// empty if the graph is no mesh.
+  shared_groups(const graph_view& graph, array<int>& vertices) {
     const vertex_groups squares = compact_groups(graph);
-    const vertex_groups blocks = compact_groups(contracted(graph, squares).view());
+    const graph_lists between_squares = contracted(graph, squares);
+    // The squares of a mesh form another one, with a quarter of its edges: 0.25 to 0.28 of them. On
+    // random geometric graphs (0.17) and beside random holes (0.33), cuts between groups led to 7
+    // to 17% more operations.
+    const double share = between_squares.view().entries() / static_cast<double>(graph.entries());
+    if (share < 0.2 || share > 0.3) return;
+
+    const vertex_groups blocks = compact_groups(between_squares.view());
+    square_of_ = array<int>(graph.n, -1);
+    block_of_ = array<int>(graph.n);
     array<int> sorted;
     sorted.reserve(graph.n);
     for (const int vertex : vertices) {
@@ -54,6 +63,8 @@ class shared_groups {
     }
     vertices = std::move(sorted);
   }
+
+  bool empty() const { return square_of_.empty(); }
 
   /// What a part has of the squares, and of the blocks of these.
   std::array<vertex_groups, 2> within(std::span<const int> part) const {
@@ -88,7 +99,7 @@ class part_worker {
   std::pair<int, int> bisect(std::span<int> vertices, const bisection_options& options) {
     copy_out(vertices, false);
     sides_.resize(vertices.size());
-    if (std::ssize(vertices) > largest_without_groups) {
+    if (std::ssize(vertices) > largest_without_groups && !groups_->empty()) {
       find_vertex_separator(part_.view(), groups_->within(vertices), options, sides_.data());
     } else {
       find_vertex_separator(part_.view(), options, sides_.data());
@@ -208,7 +219,7 @@ class dissection_team {
       : graph_(graph), options_(options), tree_(tree) {}
 
   void run() {
-    if (graph_.n > largest_without_groups) groups_ = shared_groups(graph_, tree_.vertex);
+    if (std::ranges::any_of(tree_.roots, is_large)) groups_ = shared_groups(graph_, tree_.vertex);
     for (dissection_node& root : tree_.roots) open_.add(root);
     const int threads = std::min(zeb_serv_get_max_threads(), graph_.n / largest_private_part);
     if (threads > 1) {
@@ -222,6 +233,10 @@ class dissection_team {
  private:
   /// Up to this size a part stays with the thread that cut it off, and in its cache.
   static constexpr int largest_private_part = 500;
+
+  static bool is_large(const dissection_node& root) {
+    return root.positions.count > largest_without_groups;
+  }
 
   void work() {
     owned<part_worker> worker;

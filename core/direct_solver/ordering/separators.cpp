@@ -157,15 +157,9 @@ class separator_band {
   graph_lists lists_;
 };
 
-/// Makes a valid separator smaller where vertices near it can take its place. In a mesh it is a
-/// smooth surface, and each step from it adds at most one more on either side. False if it is
-/// scattered, as shortcuts make it: such a graph had better be cut without groups, which doubled
-/// the operations of a factorization.
-bool refine_separator(const graph_view& graph, float imbalance, int* sides) {
-  constexpr int steps = 4;
-  const separator_band band(graph, steps, sides);
-  const auto separator = std::count(sides, sides + graph.n, side::separator);
-  if (std::ssize(band.members()) > (2 * steps + 2) * separator) return false;
+/// Makes a valid separator smaller where vertices near it can take its place.
+void refine_separator(const graph_view& graph, float imbalance, int* sides) {
+  const separator_band band(graph, 4, sides);
   const graph_view lists = band.view();
   array<int> band_sides(lists.n), may_move_anywhere(lists.n, -1);
   int* const rest = std::ranges::transform(band.members(), band_sides.data(), [&](int vertex) {
@@ -180,11 +174,33 @@ bool refine_separator(const graph_view& graph, float imbalance, int* sides) {
                             writable(lists.adjncy), band_sides.data(), may_move_anywhere.data(),
                             imbalance);
   });
-  if (status != METIS_OK) return true;
+  if (status != METIS_OK) return;
   // A light rest may have gone into the separator.
-  if (rest[0] != side::first || rest[1] != side::second) return true;
+  if (rest[0] != side::first || rest[1] != side::second) return;
   for (int k = 0; k < lists.n - 2; ++k) sides[band.members()[k]] = band_sides[k];
-  return true;
+}
+
+/// False if the graph had better be cut without groups. In a mesh the separator takes a fifteenth
+/// of the largest groups at most. In a hypercube it takes a fifth, and as each of its vertices
+/// brought its group along, the factorization took half as many operations again.
+bool cut_between_groups(const graph_view& graph, std::span<const vertex_groups> levels,
+                        const bisection_options& options, int* sides) {
+  if (levels.empty()) {
+    find_vertex_separator(graph, options, sides);
+    return std::count(sides, sides + graph.n, side::separator) <= graph.n / 12;
+  }
+  const vertex_groups& groups = levels.front();
+  const graph_lists between_groups = contracted(graph, groups);
+  array<int> side_of_group(groups.count());
+  if (!cut_between_groups(between_groups.view(), levels.subspan(1), options,
+                          side_of_group.data())) {
+    return false;
+  }
+  for (int vertex = 0; vertex < graph.n; ++vertex) {
+    sides[vertex] = side_of_group[groups.group_of(vertex)];
+  }
+  refine_separator(graph, options.imbalance, sides);
+  return !one_part_has_all(graph, sides);
 }
 
 }  // namespace
@@ -214,15 +230,7 @@ void find_vertex_separator(const graph_view& graph, const bisection_options& opt
 
 void find_vertex_separator(const graph_view& graph, std::span<const vertex_groups> levels,
                            const bisection_options& options, int* sides) {
-  if (levels.empty()) return find_vertex_separator(graph, options, sides);
-  const vertex_groups& groups = levels.front();
-  const graph_lists between_groups = contracted(graph, groups);
-  array<int> side_of_group(groups.count());
-  find_vertex_separator(between_groups.view(), levels.subspan(1), options, side_of_group.data());
-  for (int vertex = 0; vertex < graph.n; ++vertex) {
-    sides[vertex] = side_of_group[groups.group_of(vertex)];
-  }
-  if (!refine_separator(graph, options.imbalance, sides) || one_part_has_all(graph, sides)) {
+  if (!cut_between_groups(graph, levels, options, sides)) {
     find_vertex_separator(graph, options, sides);
   }
 }
