@@ -21,6 +21,7 @@ constexpr int least_recursive_order = 5000;
 struct getrf_dag {
   int* state;
   std::atomic<bool> failed = false;
+  std::atomic<int> tasks_done = 0;
   spin_mutex lock = {};  ///< Around the scheduler's commit and assign.
 };
 
@@ -32,16 +33,15 @@ class getrf_dag_worker {
 
   void execute() {
     if (zeb_lapack_dag1d_task_init(&index_, dag_.state, &record_) < 0) return;
-    backoff idle;
     while (!dag_.failed) {
+      const int done_before = dag_.tasks_done;
       const int answer = commit_and_assign();
       if (answer < 0) return;
       if (answer == core::dag1d_wait) {
-        // Several rounds, or the idle workers would keep the lock from the one they wait for.
-        for (int round = 0; round < 16; ++round) idle();
+        // Only a finished task makes others ready, and its worker needs the lock.
+        spin_until([&] { return dag_.tasks_done != done_before || dag_.failed; });
       } else {
         run_task(answer == core::dag1d_update_and_factor);
-        idle = backoff{};
       }
     }
   }
@@ -49,7 +49,10 @@ class getrf_dag_worker {
  private:
   int commit_and_assign() {
     const std::scoped_lock hold(dag_.lock);
-    return zeb_lapack_dag1d_task_commit_assign(&index_, dag_.state, &record_);
+    const int answer = zeb_lapack_dag1d_task_commit_assign(&index_, dag_.state, &record_);
+    dag_.tasks_done += has_task_;
+    has_task_ = answer > core::dag1d_wait;
+    return answer;
   }
 
   void run_task(bool factors_panel) const {
@@ -71,6 +74,7 @@ class getrf_dag_worker {
   getrf_dag& dag_;
   const int index_;
   core::dag1d_task_record record_{};
+  bool has_task_ = false;
 };
 
 /// False if a panel kernel failed.

@@ -1,7 +1,16 @@
 #include <atomic>
+#include <chrono>
 #include <thread>
 
 #include "zeb_core/serv.hpp"
+#include "zeb_core/spin_wait.hpp"
+
+namespace {
+
+/// On the clock of zeb_serv_dsecnd.
+constinit std::atomic<double> crowded_until = 0;
+
+}  // namespace
 
 void zeb_serv_lock(int* word) noexcept {
   const std::atomic_ref held(*word);
@@ -14,7 +23,23 @@ void zeb_serv_unlock(int* word) noexcept {
   held.notify_one();
 }
 
-void zeb_serv_thread_yield() noexcept { std::this_thread::yield(); }
+int zeb_serv_is_crowded() noexcept {
+  return zeb_serv_dsecnd() < crowded_until.load(std::memory_order_relaxed);
+}
+
+/// A yield takes a microsecond, but beside a busy program a whole time slice, which is 3 ms or
+/// more. A sleeper is woken ahead of such a program.
+void zeb_serv_thread_yield() noexcept {
+  // On a free machine a yield rarely takes half of that.
+  constexpr double least_slice = 1e-3;
+  // In lost times: to look again may cost a slice.
+  constexpr int believed_for = 20;
+  if (zeb_serv_is_crowded()) return std::this_thread::sleep_for(std::chrono::microseconds(20));
+  const double start = zeb_serv_dsecnd();
+  std::this_thread::yield();
+  const double end = zeb_serv_dsecnd();
+  if (end - start > least_slice) crowded_until = end + believed_for * (end - start);
+}
 
 void zeb_serv_inspector_suppress() noexcept {}
 void zeb_serv_inspector_unsuppress() noexcept {}

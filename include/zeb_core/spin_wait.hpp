@@ -3,6 +3,10 @@
 
 #include "zeb_core/serv.hpp"
 
+/// Non-zero if a thread that waited has just lost its processor to another program for long. Work
+/// whose threads wait for each other is then done sooner by one of them.
+ZEB_DECLARE(int zeb_serv_is_crowded())
+
 namespace zeb {
 
 /// One round of a spin wait for each call: pauses at first, and yields once the wait grows long.

@@ -9,14 +9,16 @@
 #include <atomic>
 
 #include "common/region.hpp"
+#include "common/spin_wait.hpp"
 #include "zeb_core/sparse/analysis.hpp"
 
 namespace zeb::sparse {
 
-/// Calls body(begin, end) for a loop that prepares a sweep: in parallel only if it is long.
+/// Calls body(begin, end) for a loop that prepares a sweep: in parallel only if it is long and
+/// other programs leave room.
 template <class Body>
 void run_preparation(int n, int grain, const Body& body) {
-  n >= 10000 ? run_loop(n, grain, body) : body(0, n);
+  n >= 10000 && !zeb_serv_is_crowded() ? run_loop(n, grain, body) : body(0, n);
 }
 
 /// y := alpha x, where y may be x.
@@ -34,7 +36,8 @@ constexpr int nth_level(int step, int nlevels, direction way) {
 /// How many levels a task takes with one claim.
 enum class claims { single_levels, scheduler_pieces };
 
-/// Calls body(level) for every level, in parallel; the calls begin in the order of the sweep.
+/// Calls body(level) for every level, in parallel; the calls begin in the order of the sweep. While
+/// other programs hold the processors, the calling thread goes on alone.
 template <class Body>
 void claim_levels(int nlevels, direction way, claims size, const Body& body) {
   std::atomic<int> claimed = 0;
@@ -42,10 +45,18 @@ void claim_levels(int nlevels, direction way, claims size, const Body& body) {
     const int first = claimed.fetch_add(count);
     for (int step = first; step < first + count; ++step) body(nth_level(step, nlevels, way));
   };
-  if (size == claims::single_levels) {
-    run_region(nlevels, [&](int, int) { take(1); });
-  } else {
-    run_loop(nlevels, 1, [&](int begin, int end) { take(end - begin); });
+  const auto take_unless_crowded = [&](int count) {
+    if (!zeb_serv_is_crowded()) take(count);
+  };
+  while (claimed < nlevels) {
+    const int left = nlevels - claimed;
+    if (zeb_serv_is_crowded()) {
+      take(1);
+    } else if (size == claims::single_levels) {
+      run_region(left, [&](int, int) { take_unless_crowded(1); });
+    } else {
+      run_loop(left, 1, [&](int begin, int end) { take_unless_crowded(end - begin); });
+    }
   }
 }
 

@@ -2,21 +2,31 @@
 
 #include <array>
 #include <atomic>
+#include <climits>
+#include <thread>
 
 #include "tests/sparse/sweep_problems.hpp"
 #include "tests/support/application.hpp"
 #include "tests/support/instruction_sets.hpp"
 #include "zeb_core/sparse/gauss_seidel.hpp"
 #include "zeb_core/sparse/sweep_kernels.hpp"
+#include "zeb_core/spin_wait.hpp"
 
 namespace {
 std::atomic<int> plain_calls, regular_calls, product_calls;
-}
+std::atomic<int> calm_answers = INT_MAX, crowded_answers;
+std::atomic<int> calls_elsewhere;
+const std::thread::id main_thread = std::this_thread::get_id();
+}  // namespace
+
+/// Other programs come and go when so many have asked.
+int zeb_serv_is_crowded() noexcept { return --calm_answers < 0 && --crowded_answers >= 0; }
 
 // These count, and pass the call on.
 #define ZEB_COUNTED_BACKWARD(name, calls)                                                      \
   ZEB_SV_BWD_KER0(name, double, double) noexcept {                                             \
     ++calls;                                                                                   \
+    calls_elsewhere += std::this_thread::get_id() != main_thread;                              \
     ZEB_CORES_OWN(name)                                                                        \
     (chunk, chunks, rest, col, val, ptr, masks, in_ptr, in_col, in_val, b, x, own_x, inverse); \
   }
@@ -163,7 +173,7 @@ TEST(symgs_driver, takes_the_regular_kernels_only_for_regular_chunks_in_the_chun
   }
 }
 
-TEST(symgs_driver, gives_the_same_bits_each_time_and_in_any_arena) {
+TEST(symgs_driver, gives_the_same_bits_in_any_arena_and_beside_other_programs) {
   for (const auto& [shape, repeats] : {std::pair{grid{16, 16, 16, true}, 33}, {{8, 4, 2600}, 1}}) {
     inspected a(grid_matrix(shape));
     a.inspect_symgs(as_stored);
@@ -174,10 +184,17 @@ TEST(symgs_driver, gives_the_same_bits_each_time_and_in_any_arena) {
       layer::sparse_symgs(10, a, as_stored, 2.0, b.data(), x.data());
       return x;
     };
+    calm_answers = calls_elsewhere = 0;
+    crowded_answers = INT_MAX;
     const auto first = step();
+    EXPECT_EQ(calls_elsewhere, 0) << "beside other programs";
     EXPECT_TRUE(close(first, textbook_step(a.arrays, 2.0, b, b), 30));
     for (const int threads : {1, 2, 8}) {
       for (int repeat = 0; repeat < repeats; ++repeat) {
+        calm_answers = 3 * repeat;
+        crowded_answers = repeat;
+        in_arena(threads, [&] { EXPECT_TRUE(same(step(), first)); });
+        calm_answers = INT_MAX;
         in_arena(threads, [&] { EXPECT_TRUE(same(step(), first)); });
       }
     }
