@@ -91,8 +91,8 @@ void for_each_in_row(const solver_state<T>& state, const T* values, int row, Bod
 }
 
 /// By what the rows of a residual are multiplied: one over the sum of the row of op(A). The
-/// rounding grows with the entries of a row, so a long one weighs less. A row of zeros has the
-/// weight of the largest.
+/// rounding grows with the entries of a row, so a long one weighs less. A row of zeros weighs as
+/// much as that of the smallest sum: no x makes up for what b has there.
 template <class T>
 array<double> weights_of_rows(solver_call<T>& call) {
   constexpr int least_rows = 20000;
@@ -132,10 +132,11 @@ array<double> weights_of_rows(solver_call<T>& call) {
     });
   }
 
-  const double largest = maximum_norm(sums.data(), state.nrows);
+  double smallest = maximum_norm(sums.data(), state.nrows);
+  for (const double sum : sums) smallest = sum > 0 ? std::min(smallest, sum) : smallest;
   for (int i = 0; i < state.nrows; ++i) {
     const double length = counts ? std::max(1.0, entries[i] / intolerable) : 1;
-    sums[i] = 1 / std::max(sums[i] > 0 ? sums[i] * length : largest, DBL_MIN);
+    sums[i] = 1 / std::max(sums[i] > 0 ? sums[i] * length : smallest, DBL_MIN);
   }
   counts = std::ranges::any_of(entries, [](int count) { return count > intolerable; });
   return sums;

@@ -89,6 +89,19 @@ TEST(accuracy, a_singular_matrix_is_told_by_its_residual) {
   EXPECT_TRUE(std::isnan(s.report().backward_error));
 }
 
+// The last equation is 0 = 1, however large the others are.
+TEST(accuracy, a_row_of_zeros_has_no_solution) {
+  for (const int type : {11, -2}) {
+    for (const double size : {1e-8, 1.0, 1e8}) {
+      solver<double> s(type, csr_matrix<double>{3, 3, 1, {1, 2, 3, 3}, {1, 2}, {1, size}});
+      matrix<double> b(3, 1, 1, 0), x = b;
+      EXPECT_EQ(s.run(13, b, x), ZEB_KIV_INACCURATE) << describe(type, size);
+      b(2, 0) = 0;
+      EXPECT_EQ(s.run(33, b, x), 0) << describe(type, size);
+    }
+  }
+}
+
 ZEB_TYPED_SUITE(measured_solve, all_types);
 
 TYPED_TEST(measured_solve, huge_entries_leave_the_other_unknowns_alone) {
