@@ -249,6 +249,11 @@ int accuracy<T>::verdict() const {
   return is_good ? ZEB_KIV_SUCCESS : ZEB_KIV_INACCURATE;
 }
 
+template <class T>
+bool accuracy<T>::tests_factor() const {
+  return std::ranges::any_of(columns_, [](const column_record& column) { return column.rhs > 0; });
+}
+
 #define ZEB_INSTANTIATE(p, T, R) \
   template class accuracy<T>;    \
   template void multiply_by_matrix(solver_call<T>&, const T*, T*);

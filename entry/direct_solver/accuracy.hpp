@@ -32,6 +32,9 @@ class accuracy {
   /// 0 or ZEB_KIV_INACCURATE, by the best of each column.
   int verdict() const;
 
+  /// Whether that says anything of the factor: any factor solves for zeros.
+  bool tests_factor() const;
+
   /// N x nrhs values: op(A) x - b as it was measured last. The caller may overwrite them.
   T* residual() const { return residual_.data(); }
 

@@ -34,7 +34,10 @@ int check_and_improve(solver_call<T>& call) {
   if (const int error = refine(call, check)) return error;
   const int verdict = check.verdict();
   const bool is_plain = call.solving.most_steps == 0 && call.solving.cgs_digits == 0;
-  if (is_plain && verdict == ZEB_KIV_SUCCESS) call.factor().is_proven = true;
+  if (is_plain && check.tests_factor()) {
+    call.factor().is_tested[call.solving.system != 0] = true;
+    call.factor().has_failed |= verdict != ZEB_KIV_SUCCESS;
+  }
   return verdict;
 }
 
@@ -62,9 +65,10 @@ int solve_phase(solver_call<T>& call) {
   // Beside a factorization one check costs little, and it vouches for the factor too. Cholesky,
   // which needs no choice of pivots, needs none.
   const factor_status& factor = call.factor();
-  const bool has_new_pivots = !factor.is_proven && !is_positive_definite(call.state.type);
-  const bool checks = has_residual(call) && (iterates || settings.most_steps > 0 ||
-                                             has_new_pivots || factor.perturbed > 0);
+  const bool is_proven = is_positive_definite(call.state.type) ||
+                         (factor.is_tested[settings.system != 0] && !factor.has_failed);
+  const bool checks = has_residual(call) &&
+                      (iterates || settings.most_steps > 0 || !is_proven || factor.perturbed > 0);
 
   // Whatever follows the first pass needs b, which is then replaced only at the very end.
   const bool overwrites_at_once = settings.overwrite_rhs && !checks && !call.has_solved;

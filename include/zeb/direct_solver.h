@@ -229,7 +229,8 @@ enum {
 /// Pivots cannot leave their supernode, so a factor may be inexact. A whole solve is measured if
 /// ZEB_KIV_MOST_STEPS or ZEB_KIV_CGS_DIGITS is above 0, if a pivot was perturbed, and, unless the
 /// type is positive definite, until one with a new factor has passed without either; no other is.
-/// So pass the values that were factorized at least once. The measure is the backward error
+/// A and its transpose are proven apart, a b of zeros proves neither, and after a failure nothing
+/// does. So pass the values that were factorized at least once. The measure is the backward error
 /// |b - A x| / (|A| |x| + |b|) of each column in the maximum norm, after every row of A and b has
 /// been divided by the sum of that row of |A|. x is refined if that is allowed, and a step that
 /// makes it worse is taken back. The error is ZEB_KIV_INACCURATE

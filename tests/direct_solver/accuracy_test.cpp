@@ -168,7 +168,8 @@ TEST(accuracy, the_first_plain_solve_vouches_for_a_factor) {
     solver<double> s(type, path(1e-11), {{ZEB_KIV_PANEL_WIDTH, 1}});
     ASSERT_EQ(s.run(12), 0);
     ASSERT_EQ(s.parameters[ZEB_KIV_PERTURBED], 0);
-    matrix<double> b = right_hand_sides<double>(60), x = b;
+    matrix<double> b = right_hand_sides<double>(60), zeros(60, 1, 0, 0), x = b;
+    EXPECT_EQ(s.run(33, zeros, x), 0) << "which any factor can do";
     for (int solve = 0; solve < 2; ++solve) EXPECT_EQ(s.run(33, b, x), ZEB_KIV_INACCURATE);
 
     s.set_matrix(path(4));

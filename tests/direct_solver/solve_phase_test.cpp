@@ -65,7 +65,10 @@ TYPED_TEST(solve_phase, every_route_solves_every_system_whole_and_in_the_same_st
           type, a,
           {{ZEB_KIV_MATCHING, 1}, {ZEB_KIV_PIVOTING, pivoting}, {ZEB_KIV_ZERO_BASED, pivoting}});
       ASSERT_EQ(s.run(12), 0);
-      ASSERT_LT(s.error_of(33, a), 1) << "no other is measured";
+      for (const int system : {0, 1}) {
+        s.set({{ZEB_KIV_SYSTEM, system}});
+        ASSERT_LT(s.error_of(33, a), 1) << "no other is measured";
+      }
       for (const int system : {0, 1, 2}) {
         for (const int nrhs : {1, 5}) {
           const matrix<T> b = right_hand_sides<T>(a.rows, nrhs);

@@ -111,7 +111,9 @@ struct factor_status {
   int perturbation = 0;                     ///< Parameter 9, likewise.
   int perturbed = 0, positive = 0, negative = 0;
   bool values_saved = false;  ///< The fused route's saved values belong to this factor.
-  bool is_proven = false;     ///< An unrefined solution has been measured and found good.
+  /// Of A and of its transpose: an unrefined solution has been measured.
+  std::array<bool, 2> is_tested = {};
+  bool has_failed = false;  ///< One was not good.
 };
 
 template <class T>
