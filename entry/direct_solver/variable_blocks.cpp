@@ -96,7 +96,14 @@ void convert_to_variable_blocks(solver_call<T>& call) {
 }
 
 void create_variable_blocks(const int* marks, solver_state_base& state, context_base& context) {
-  if (marks != nullptr) context.node_flags = shifted(marks, state.nrows, 0);
+  // Rows without neighbours count as alike: a run of them would be one dense block. So they are
+  // marked too, and marks count only where a partial solve is announced.
+  array<int>& marked = context.node_flags =
+      marks != nullptr ? shifted(marks, state.nrows, 0) : array<int>(state.nrows, 0);
+  for (int row = 0; row < state.nrows; ++row) {
+    if (context.xadj[row] == context.xadj[row + 1]) marked[row] = 1;
+  }
+  state.params[ZEB_KIV_PARTIAL] = 1;
   const int error = state.settings.single ? zeb_kiv_sp_kiv_create_vbsr_omp(&context)
                                           : zeb_kiv_kiv_create_vbsr_omp(&context);
   if (error != 0) throw std::bad_alloc();

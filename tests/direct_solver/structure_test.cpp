@@ -347,6 +347,18 @@ TEST(structure, is_that_of_the_matched_matrix) {
   EXPECT_EQ(matched.report().factor_entries, plain.report().factor_entries);
 }
 
+TEST(structure, joins_no_rows_that_have_no_neighbours) {
+  constexpr int n = 50;
+  const csr_matrix<> identity = symmetric_pattern(n, [](int, int) { return false; });
+  for (const int type : {11, -2}) {
+    for (const int route : {ZEB_KIV_FACTOR_AUTOMATIC, ZEB_KIV_FACTOR_CONTEXT}) {
+      solver<double> s(type, identity, {{ZEB_KIV_BLOCKS, -80}, {ZEB_KIV_FACTOR_PATH, route}});
+      ASSERT_EQ(s.run(11), 0);
+      EXPECT_EQ(s.report().factor_entries, n) << describe(type, route);
+    }
+  }
+}
+
 TEST(structure, never_parts_the_rows_of_a_pivot_of_two) {
   // Rows k and k + n have zero diagonals and are coupled strongly, everything else weakly.
   constexpr int n = 60;
