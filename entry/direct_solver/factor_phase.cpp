@@ -114,6 +114,13 @@ void survey_values(solver_call<T>& call, value_survey<T>& survey) {
   });
 }
 
+/// LU replaces small pivots by more than the others. Without pairs of pivots it may meet one zero
+/// after another, and each multiplies the rounding by the inverse of what replaces it.
+template <class R>
+R default_perturbation(int type) {
+  return std::pow(std::numeric_limits<R>::epsilon(), R(is_unsymmetric(type) ? 0.25 : 0.5));
+}
+
 /// Checks the values if that is asked for, and sets the state's pivot threshold.
 template <class T>
 int examine_values(solver_call<T>& call) {
@@ -127,8 +134,8 @@ int examine_values(solver_call<T>& call) {
   survey_values(call, survey);
   if (survey.has_nan() && call.factoring.check_values) return ZEB_KIV_NAN;
   const int digits = call.factoring.perturbation;
-  const R share = digits == 0 ? std::sqrt(std::numeric_limits<R>::epsilon())
-                              : static_cast<R>(std::pow(10.0, -digits));
+  const R share =
+      digits == 0 ? default_perturbation<R>(state.type) : static_cast<R>(std::pow(10.0, -digits));
   if (perturbs) state.pivot_threshold = share * survey.size();
   return 0;
 }

@@ -303,14 +303,14 @@ TEST(factorization, needs_no_perturbed_pivot_for_a_saddle_point) {
   EXPECT_TRUE(multiplied_factor<double>(s).equals(whole));
 }
 
-/// Scaled as a matrix of ones is, so not at all. The largest entry is 4, so delta is 4e-3 and
-/// pivots below 2.4e-8 are small.
+/// Scaled as a matrix of ones is, so not at all. The largest entry is 4, so delta is 4e-3, and
+/// pivots below 2.4e-8 are small; for LU those below 1.6e-12.
 TEST(factorization, replaces_only_the_smallest_pivots_and_keeps_their_signs) {
-  const std::vector<double> diagonal = {4, 0, -2e-8, 2e-8, 3e-8, -1e-3};
-  const std::vector<double> expected = {4, 4e-3, -4e-3, 4e-3, 3e-8, -1e-3};
-  csr_matrix<> whole{6, 6};
-  for (int i = 0; i < 6; ++i) whole.append(i, diagonal[i]), whole.end_row();
-  for (const int type : {-2, 11}) {
+  for (const auto& [type, small] : {std::pair{-2, 2e-8}, {11, 1.3e-12}}) {
+    const std::vector<double> diagonal = {4, 0, -small, small, 1.5 * small, -1e-3};
+    const std::vector<double> expected = {4, 4e-3, -4e-3, 4e-3, 1.5 * small, -1e-3};
+    csr_matrix<> whole{6, 6};
+    for (int i = 0; i < 6; ++i) whole.append(i, diagonal[i]), whole.end_row();
     for (const int pivoting : {0, 1}) {
       solver<double> s(
           type, whole,
@@ -325,6 +325,20 @@ TEST(factorization, replaces_only_the_smallest_pivots_and_keeps_their_signs) {
       EXPECT_EQ(s.parameters[ZEB_KIV_PERTURBED], 3);
       EXPECT_EQ(s.parameters[ZEB_KIV_NEGATIVE], type == -2 ? 2 : 0);
     }
+  }
+}
+
+// In most of these, several pivots cancel to zero one after another.
+TEST(factorization, survives_zero_pivots_of_lu) {
+  for (int seed = 1; seed <= 10; ++seed) {
+    random_numbers numbers(seed);
+    const csr_matrix<> signs = with_values(grid_matrix({24, 24}), [&](int i, int j, double) {
+      return i == j ? 0 : std::copysign(1, numbers());
+    });
+    solver<double> s(11, signs);
+    zeb_kiv_vortane_recommended(11, 0, s.parameters.data());
+    EXPECT_LT(s.error_of(13, signs), 1e-14) << seed;
+    EXPECT_GT(s.parameters[ZEB_KIV_PERTURBED], 0) << seed;
   }
 }
 

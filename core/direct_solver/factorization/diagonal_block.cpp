@@ -195,7 +195,8 @@ class elimination {
 
   const diagonal_block<T> a;
   pivot_counts& counts_;
-  const R smallest_pivot_ = a.pivot_threshold * std::cbrt(std::numeric_limits<R>::epsilon());
+  const R smallest_pivot_ = a.pivot_threshold * std::pow(std::numeric_limits<R>::epsilon(),
+                                                         R(is_lu(a.method) ? 0.6 : 1.0 / 3));
 };
 
 template <class T>
