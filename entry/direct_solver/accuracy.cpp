@@ -19,9 +19,8 @@ namespace {
 constexpr double good_enough = 8, intolerable = 1000;
 
 /// Refinement goes on while it halves the residual. Where that is still intolerable, it may gain
-/// less and may even lose at first, for so many corrections in a row.
+/// less and may even lose at first.
 constexpr double least_gain = 0.9;
-constexpr int most_idle_steps = 3;
 
 /// After perturbed pivots, a residual must also be this much smaller than its right-hand side: a
 /// singular matrix gives a huge x, and with it a small backward error.
@@ -226,7 +225,7 @@ void accuracy<T>::report() const {
 }
 
 template <class T>
-bool accuracy<T>::is_finished() const {
+bool accuracy<T>::is_finished(int most_idle_steps) const {
   const double goal = std::max(good_enough * epsilon<T>, tolerance_);
   return std::ranges::all_of(columns_, [&](const column_record& column) {
     return !(column.error > goal) ||

@@ -26,14 +26,18 @@ class accuracy {
   /// Measures x after a correction. Returns whether a column is better than ever.
   bool measure_again();
 
-  /// Whether another correction would help no column.
-  bool is_finished() const;
+  /// Whether another correction would help no column. One that is still inaccurate may have so many
+  /// in a row that gain next to nothing, or lose.
+  bool is_finished(int most_idle_steps) const;
 
   /// 0 or ZEB_KIV_INACCURATE, by the best of each column.
   int verdict() const;
 
   /// Whether that says anything of the factor: any factor solves for zeros.
   bool tests_factor() const;
+
+  /// By what the rows of a residual are multiplied before they are compared.
+  const array<double>& weights() const { return weights_; }
 
   /// N x nrhs values: op(A) x - b as it was measured last. The caller may overwrite them.
   T* residual() const { return residual_.data(); }

@@ -4,13 +4,36 @@
 #pragma once
 
 #include "entry/direct_solver/accuracy.hpp"
+#include "zeb_core/scratch.hpp"
 
 namespace zeb::direct_solver {
 
-/// Corrects x until no column gains any more, or the steps are used up, and leaves the best x of
-/// each column. The steps that led there are counted. `check` has measured x.
+/// Improves x by refinement or, if that is asked for, by CGS; and by GMRES where refinement stalls
+/// too early. `check` has measured x.
 template <class T>
 int refine(solver_call<T>& call, accuracy<T>& check);
+
+/// Of corrections, and of those in a row that an inaccurate column may get in vain.
+struct correction_limits {
+  int steps, idle_steps;
+};
+
+/// Corrects x until no column gains any more, or the steps are used up, and leaves the best x of
+/// each column. The steps that led there are added to `steps`. `correct` gets the residual.
+template <class T, class Correct>
+int correct_repeatedly(solver_call<T>& call, accuracy<T>& check, correction_limits most, int& steps,
+                       Correct correct) {
+  const array<T> best(elements(call.state.nrows, call.nrhs));
+  int error = 0, useful = 0;
+  for (int i = 1; i <= most.steps && error == 0 && !check.is_finished(most.idle_steps); ++i) {
+    check.save_best(best.data());
+    error = correct(check.residual());
+    if (error == 0 && check.measure_again()) useful = i;
+  }
+  check.restore_best(best.data());
+  steps += useful;
+  return error;
+}
 
 /// One correction of all columns after a fused or a chunk solve, which have drivers of their own.
 template <class T>
@@ -20,5 +43,9 @@ int correct_by_fused(solver_call<T>& call);
 /// solve's result, and need not be the call's.
 template <class T>
 int iterate_cgs(solver_call<T>& call, T* x);
+
+/// Corrects one inaccurate column after another, until one stays so. Adds its steps to `steps`.
+template <class T>
+int iterate_gmres(solver_call<T>& call, int& steps);
 
 }  // namespace zeb::direct_solver

@@ -92,17 +92,20 @@ int solving(zeb_kiv_context* context) {
 template <class T>
 int refine(solver_call<T>& call, accuracy<T>& check) {
   const bool iterates = call.solving.cgs_digits > 0;
-  const int most_steps = iterates ? most_runs : call.solving.most_steps;
-  if (most_steps == 0 || check.is_finished()) return ZEB_KIV_SUCCESS;
-  const array<T> best(elements(call.state.nrows, call.nrhs));
-  int steps = 0, error = 0;
-  for (int step = 1; step <= most_steps && error == 0 && !check.is_finished(); ++step) {
-    check.save_best(best.data());
-    error = correct(call, check.residual());
-    if (error == 0 && check.measure_again()) steps = step;
+  const correction_limits most = {.steps = iterates ? most_runs : call.solving.most_steps,
+                                  .idle_steps = 3};
+  if (most.steps == 0 || check.is_finished(most.idle_steps)) return ZEB_KIV_SUCCESS;
+  int steps = 0;
+  int error = correct_repeatedly(call, check, most, steps,
+                                 [&](T* residual) { return correct(call, residual); });
+  if (iterates || error != 0) return error;
+
+  // Where it is the limit that has ended the refinement, the caller wants no more.
+  if (check.verdict() != ZEB_KIV_SUCCESS && check.is_finished(most.idle_steps)) {
+    error = iterate_gmres(call, steps);
+    check.measure_again();
   }
-  check.restore_best(best.data());
-  if (!iterates) call.state.params[ZEB_KIV_STEPS_DONE] = steps;
+  call.state.params[ZEB_KIV_STEPS_DONE] = steps;
   return error;
 }
 

@@ -140,6 +140,32 @@ TYPED_TEST(measured_solve, a_huge_row_hides_no_error_in_the_others) {
   }
 }
 
+// Plain refinement would diverge: for each of these rows, the factor is off by a factor of 100.
+TYPED_TEST(measured_solve, a_factor_that_is_far_off_in_a_few_rows_is_enough) {
+  using T = TypeParam;
+  constexpr bool is_single = std::is_same_v<real_t<T>, float>;
+  const double roundings = is_single ? 1e3 : 1e4;
+  for (const int type : matrix_types<T>()) {
+    const csr_matrix<T> a = matrix_of_type<T>(type, grid{9, 8});
+    const csr_matrix<T> changed = with_values(
+        a, [](int i, int j, T value) { return i == j && i % 9 == 0 ? value * T(100) : value; });
+    for (const int blocks : {0, 2, -80}) {
+      const int last_route = blocks == 0 && !is_single ? ZEB_KIV_SOLVE_CHUNKS : threaded;
+      for (int route = 0; route <= last_route; ++route) {
+        solver<T> s(type, a, {{ZEB_KIV_BLOCKS, blocks}, {ZEB_KIV_SOLVE_PATH, route}});
+        ASSERT_EQ(s.run(12), 0);
+        s.set({{ZEB_KIV_MOST_STEPS, 10}}).set_matrix(changed);
+        for (const int system : {0, 1, 2}) {
+          s.set({{ZEB_KIV_SYSTEM, system}});
+          EXPECT_LT(s.error_of(33, changed, 2), roundings * epsilon<T>)
+              << describe(type, blocks, route, system);
+          EXPECT_EQ(s.last_error, 0);
+        }
+      }
+    }
+  }
+}
+
 // The stationary distribution of a walk round a ring: its states sum up to 1.
 TEST(accuracy, a_full_row_may_round_more_than_others) {
   constexpr int n = 40000;
@@ -181,11 +207,11 @@ TEST(accuracy, the_first_plain_solve_vouches_for_a_factor) {
   }
 }
 
-// Against three times the factor's matrix, every correction doubles the error.
+// Against so large a multiple of the factor's matrix, every correction overflows.
 TEST(accuracy, a_correction_that_makes_x_worse_is_taken_back) {
   const csr_matrix<double> a = matrix_of_type<double>(11, grid{.nx = 9, .ny = 8, .unknowns = 2});
-  const csr_matrix<double> threefold =
-      with_values(a, [](int, int, double value) { return 3 * value; });
+  const csr_matrix<double> huge =
+      with_values(a, [](int, int, double value) { return 1e200 * value; });
   const matrix<double> b = right_hand_sides<double>(a.rows, 2);
   for (const int blocks : {0, 2, -80}) {
     for (int route = 0; route <= (blocks == 0 ? ZEB_KIV_SOLVE_CHUNKS : threaded); ++route) {
@@ -194,7 +220,7 @@ TEST(accuracy, a_correction_that_makes_x_worse_is_taken_back) {
       matrix<double> given = b, plain = b, x = b;
       ASSERT_EQ(s.run(12), 0);
       ASSERT_EQ(s.run(33, given, plain), 0);
-      s.set({{ZEB_KIV_MOST_STEPS, 20000}}).set_matrix(threefold);
+      s.set({{ZEB_KIV_MOST_STEPS, 20000}}).set_matrix(huge);
       EXPECT_EQ(s.run(33, given, x), ZEB_KIV_INACCURATE);
       EXPECT_TRUE(same(x, plain));
       EXPECT_EQ(s.parameters[ZEB_KIV_STEPS_DONE], 0);

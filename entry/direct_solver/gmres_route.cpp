@@ -1,0 +1,99 @@
+/// GMRES with the factor as preconditioner. Replaced pivots change the matrix by a low rank, of
+/// which the iteration gets rid in about as many steps, where plain refinement diverges.
+
+#include <limits>
+#include <utility>
+
+#include "entry/direct_solver/improvement.hpp"
+#include "entry/direct_solver/solve_routes.hpp"
+#include "zeb_core/blas.hpp"
+#include "zeb_core/define.hpp"
+
+namespace zeb::direct_solver {
+namespace {
+
+constexpr correction_limits most = {.steps = 30, .idle_steps = 10};
+
+/// The corrections of one column so far. Their images under the matrix are orthonormal, so that
+/// each step is the best that all of them together can do.
+template <class T>
+class joint_corrections {
+ public:
+  /// `weights` are those of the matrix's rows.
+  joint_corrections(solver_call<T>& call, const array<double>& weights)
+      : call_(call), weights_(weights) {}
+
+  /// Corrects x by one more. The error is ZEB_KIV_INACCURATE if its image is nothing but rounding,
+  /// as where the matrix is singular: x would only grow.
+  int add(T* residual) {
+    const int n = call_.state.nrows;
+    direction next = {array<T>(n), array<T>(n)};
+    T* const correction = next.correction.data();
+    T* const image = next.image.data();
+    const int error =
+        plain_solve<T>({.call = call_, .b = residual, .x = correction, .spare = image});
+    if (error != 0) return error;
+    multiply_by_matrix(call_, correction, image);
+    weigh(image);
+    weigh(residual);
+
+    for (const direction& known : known_) {
+      const T share = core::dotc(n, known.image.data(), 1, image, 1);
+      core::axpy(n, -share, known.image.data(), 1, image, 1);
+      core::axpy(n, -share, known.correction.data(), 1, correction, 1);
+    }
+    const R size = core::nrm2(n, image, 1);
+    if (!(size > rounding * core::nrm2(n, correction, 1))) return ZEB_KIV_INACCURATE;
+    for (int i = 0; i < n; ++i) {
+      image[i] /= size;
+      correction[i] /= size;
+    }
+    core::axpy(n, -core::dotc(n, image, 1, residual, 1), correction, 1, call_.x, 1);
+    known_.push_back(std::move(next));
+    return ZEB_KIV_SUCCESS;
+  }
+
+ private:
+  using R = real_t<T>;
+  static constexpr R rounding = 10 * std::numeric_limits<R>::epsilon();
+
+  struct direction {
+    array<T> correction, image;
+  };
+
+  void weigh(T* rows) const {
+    for (int i = 0; i < call_.state.nrows; ++i) rows[i] *= static_cast<R>(weights_[i]);
+  }
+
+  solver_call<T>& call_;
+  const array<double>& weights_;
+  array<direction> known_;
+};
+
+}  // namespace
+
+template <class T>
+int iterate_gmres(solver_call<T>& call, int& steps) {
+  const int n = call.state.nrows;
+  for (int j = 0; j < call.nrhs; ++j) {
+    solver_call<T> column = call;
+    column.nrhs = 1;
+    column.b = at(call.b, n, 0, j);
+    column.x = at(call.x, n, 0, j);
+    publish_for_solve(column, call.factor(), call.state, call.state.context);
+    accuracy<T> check(column);
+    if (check.verdict() == ZEB_KIV_SUCCESS) continue;
+
+    joint_corrections<T> corrections(column, check.weights());
+    const int error = correct_repeatedly(column, check, most, steps,
+                                         [&](T* residual) { return corrections.add(residual); });
+    // Whatever has ended the iteration, x may be good enough by then.
+    if (check.verdict() != ZEB_KIV_SUCCESS) return error;
+  }
+  return ZEB_KIV_SUCCESS;
+}
+
+#define ZEB_INSTANTIATE(p, T, R) template int iterate_gmres(solver_call<T>&, int&);
+ZEB_FOR_ALL_TYPES(ZEB_INSTANTIATE)
+
+}  // namespace zeb::direct_solver

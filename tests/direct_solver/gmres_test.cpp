@@ -1,0 +1,45 @@
+/// The iteration that goes on where refinement stalls.
+
+#include "tests/direct_solver/solver.hpp"
+#include "tests/support/core_watch.hpp"
+#include "tests/support/entries.hpp"
+#include "tests/support/test.hpp"
+
+namespace zeb::test {
+namespace {
+
+/// A factor that is off by a factor of 100 in every ninth row. Plain refinement diverges with it.
+struct distant_factor : solver<double> {
+  distant_factor() : solver(11, matrix_of_type<double>(11, grid{9, 8})) {
+    run(12);
+    set({{ZEB_KIV_MOST_STEPS, 10}}).set_matrix(with_values(a, [](int i, int j, double value) {
+      return i == j && i % 9 == 0 ? 100 * value : value;
+    }));
+  }
+};
+
+TEST(gmres, reports_refused_memory) {
+  distant_factor s;
+  ASSERT_LT(s.error_of(33, s.a, 2), 1e-12);
+  const int requests = refusing_each_request([&](const core_watch& watch) {
+    s.error_of(33, s.a, 2);
+    EXPECT_EQ(s.last_error, watch.has_refused() ? ZEB_KIV_NO_MEMORY : 0);
+  });
+  EXPECT_GT(requests, 40);
+}
+
+// A chain with free ends has a solution only for a b that sums up to 0.
+TEST(gmres, adds_no_huge_multiple_of_a_null_vector) {
+  csr_matrix<double> chain = grid_matrix(grid{50}, 1);
+  chain.a.front() = chain.a.back() = 1;
+  for (const int type : {11, -2}) {
+    solver<double> s(type, chain);
+    zeb_kiv_vortane_recommended(type, 0, s.parameters.data());
+    matrix<double> b = right_hand_sides<double>(50), x = b;
+    EXPECT_EQ(s.run(13, b, x), ZEB_KIV_INACCURATE);
+    EXPECT_LT(std::abs(x(20, 0)), 1e10) << type;
+  }
+}
+
+}  // namespace
+}  // namespace zeb::test
