@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <condition_variable>
+#include <cstdlib>
 #include <mutex>
 
 #include "core/parallel.hpp"
@@ -27,6 +28,18 @@ double find_minimum_degree_order(const graph_view& graph, int* sides, int* order
 /// enough, and half this size gave irregular graphs a factor that is larger by a percent.
 constexpr int largest_without_groups = 100'000;
 
+/// Whether half of the edges join distant numbers, as in a mesh with its vertices in random order.
+/// Its squares are ragged, and making them only to find that out took a quarter of the ordering.
+bool is_scattered(const graph_view& graph) {
+  int distant = 0;
+  for (int vertex = 0; vertex < graph.n; ++vertex) {
+    for (const int neighbour : graph.neighbours(vertex)) {
+      distant += std::abs(neighbour - vertex) > graph.n / 8;
+    }
+  }
+  return distant >= graph.entries() / 2;
+}
+
 /// Connected squares of up to 4 vertices, and blocks of up to 4 squares, that all parts of a graph
 /// share. With groups of their own, which fit together badly behind a slanting border, they made
 /// the factorization take a tenth more operations.
@@ -35,8 +48,9 @@ class shared_groups {
   shared_groups() = default;
 
   /// Sorts the vertices so that each group stands together. It then does so in every part. Stays
-  /// empty if the graph is no mesh.
+  /// empty where groups do not help.
   shared_groups(const graph_view& graph, array<int>& vertices) {
+    if (is_scattered(graph)) return;
     const vertex_groups squares = compact_groups(graph);
     const graph_lists between_squares = contracted(graph, squares);
     // The squares of a mesh form another one, with a quarter of its edges: 0.25 to 0.28 of them. On
