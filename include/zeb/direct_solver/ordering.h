@@ -1,8 +1,8 @@
 /// A fill-reducing ordering by nested dissection.
 ///
 /// The ordering is the same on every run and for every thread count, provided that the loader finds
-/// libzeb_core before METIS; if not, it is still right. METIS ends the process when its own
-/// `malloc` fails.
+/// libzeb_core before METIS. If not, it is still right, but it may differ from run to run and draws
+/// on the program's `rand`, and METIS ends the process when it is refused memory.
 #pragma once
 
 #include "zeb/types.h"
