@@ -209,7 +209,7 @@ TEST(ordering, is_the_same_on_all_thread_counts_and_beside_another_ordering) {
   on_each_thread_count([&] { EXPECT_EQ(ordering(g).perm, expected.perm); });
 }
 
-/// Their first cuts are made between groups of vertices.
+/// The plane is first cut between groups of vertices.
 TEST(ordering, large_graphs_get_true_and_short_separators_on_all_thread_counts) {
   constexpr int n = 110'000;
   graph edgeless{std::vector<int>(n + 1), {}}, star = edgeless;
@@ -263,7 +263,7 @@ TEST(ordering, leaves_the_applications_random_numbers_alone) {
   std::srand(5);
   const std::uint32_t expected = std::rand();
   gk_randinit(5);
-  ordering{grid_graph({30, 30})};
+  ordering{grid_graph({60, 60})};
   EXPECT_EQ(gk_randint32(), expected);
 }
 
