@@ -18,9 +18,13 @@ namespace {
 /// Backward errors, in roundings: one that needs no refinement, and one that is an error.
 constexpr double good_enough = 8, intolerable = 1000;
 
-/// Refinement goes on while it halves the residual. Where that is still intolerable, it may gain
-/// less and may even lose at first.
+/// Refinement goes on while it halves the error. Where that is still intolerable, it may gain less
+/// and may even lose at first.
 constexpr double least_gain = 0.9;
+
+/// Where x and b are no more than this many roundings of the largest ones, they may be nothing but
+/// rounding: zeros come out like that.
+constexpr double negligible = 10;
 
 /// After perturbed pivots, a residual must also be this much smaller than its right-hand side: a
 /// singular matrix gives a huge x, and with it a small backward error.
@@ -89,55 +93,42 @@ void for_each_in_row(const solver_state<T>& state, const T* values, int row, Bod
   }
 }
 
-/// By what the rows of a residual are multiplied: one over the sum of the row of op(A). The
-/// rounding grows with the entries of a row, so a long one weighs less. A row of zeros weighs as
-/// much as that of the smallest sum: no x makes up for what b has there.
+/// One pass over the matrix. Without x there are no terms, and without room for them no numbers of
+/// entries.
 template <class T>
-array<double> weights_of_rows(solver_call<T>& call) {
+array<row_sums> add_up_rows(solver_call<T>& call, const T* x, const array<int>& lengths = {}) {
   constexpr int least_rows = 20000;
   const solver_state<T>& state = call.state;
   const T* const values = call.values();
   const bool is_triangle = !is_unsymmetric(state.type), transposed = call.solving.system != 0;
   const bool counts_for_row = is_triangle || !transposed,
-             counts_for_column = is_triangle || transposed;
-  array<double> sums(state.nrows, 0);
-  bool& counts = call.state.may_have_long_rows[transposed];
-  const array<int> entries(counts ? state.nrows : 0, 0);
+             counts_for_column = is_triangle || transposed, counts = !lengths.empty();
+  array<row_sums> sums(state.nrows, row_sums{});
+  const auto size_of_x = [=](int i) { return x == nullptr ? 0 : double{cabs1(x[i])}; };
   const auto add_rows = [&](share rows) {
     for (int i = rows.first; i < rows.end(); ++i) {
-      double sum = 0;
-      int count = 0;
+      const double x_of_row = size_of_x(i);
+      row_sums sum;
+      int length = 0;
       for_each_in_row(state, values, i, [&](int j, T value) {
         const double size = modulus(value);
         if (counts_for_column && !(is_triangle && i == j)) {
-          sums[j] += size;
-          if (counts) ++entries[j];
+          sums[j].add(size, x_of_row);
+          if (counts) ++lengths[j];
         }
-        sum += size;
-        ++count;
+        sum.add(size, size_of_x(j));
+        ++length;
       });
       if (!counts_for_row) continue;
-      sums[i] += sum;
-      if (counts) entries[i] += count;
+      sums[i].entries += sum.entries;
+      sums[i].terms += sum.terms;
+      if (counts) lengths[i] += length;
     }
   };
   // Columns get their entries from all rows, so these cannot be shared out.
   const int sections = counts_for_column ? 1 : std::min(call.threads, state.nrows / least_rows);
-  if (sections <= 1) {
-    add_rows({0, state.nrows});
-  } else {
-    core::run_sections(sections, [&](int index, int count) {
-      add_rows(balanced_share(index, count, state.nrows));
-    });
-  }
-
-  double smallest = maximum_norm(sums.data(), state.nrows);
-  for (const double sum : sums) smallest = sum > 0 ? std::min(smallest, sum) : smallest;
-  for (int i = 0; i < state.nrows; ++i) {
-    const double length = counts ? std::max(1.0, entries[i] / intolerable) : 1;
-    sums[i] = 1 / std::max(sums[i] > 0 ? sums[i] * length : smallest, DBL_MIN);
-  }
-  counts = std::ranges::any_of(entries, [](int count) { return count > intolerable; });
+  core::run_sections(
+      sections, [&](int index, int count) { add_rows(balanced_share(index, count, state.nrows)); });
   return sums;
 }
 
@@ -156,14 +147,9 @@ template <class T>
 accuracy<T>::accuracy(solver_call<T>& call, double tolerance)
     : call_(call),
       tolerance_(tolerance),
-      weights_(weights_of_rows(call)),
+      looks_at_rows_(call.solving.most_steps > 0 && tolerance == 0),
       residual_(elements(call.state.nrows, call.nrhs)),
-      columns_(call.nrhs) {
-  form_residual();
-  for (int j = 0; j < call.nrhs; ++j) {
-    columns_[j].rhs = maximum_norm(at(call.b, call.state.nrows, 0, j), weights_);
-    record(j, size_of_residual(j));
-  }
+      columns_(measure()) {
   report();
 }
 
@@ -185,37 +171,95 @@ void accuracy<T>::restore_best(const T* best) const {
 
 template <class T>
 bool accuracy<T>::measure_again() {
-  form_residual();
+  const array<column_record> now = measure();
   for (int j = 0; j < call_.nrhs; ++j) {
-    column_record& column = columns_[j];
-    const double residual = size_of_residual(j);
-    const double enough = is_tolerable(column) ? 0.5 : least_gain;
-    column.idle_steps = residual <= enough * column.residual ? 0 : column.idle_steps + 1;
-    column.is_in_x = residual < column.residual;
-    if (column.is_in_x) record(j, residual);
+    column_record& best = columns_[j];
+    // While x as a whole is off, some row may stay all wrong however much the others gain.
+    const bool is_good = best.error <= goal();
+    const double before = is_good ? best.error_by_rows : best.residual;
+    double after = is_good ? now[j].error_by_rows : now[j].residual;
+    if (is_good && !(now[j].error <= goal())) after = INFINITY;
+
+    const double enough = is_tolerable(best) ? 0.5 : least_gain;
+    const int idle_steps = after <= enough * before ? 0 : best.idle_steps + 1;
+    const bool is_better = after < before;
+    if (is_better) best = now[j];
+    best.is_in_x = is_better;
+    best.idle_steps = idle_steps;
   }
   report();
   return std::ranges::any_of(columns_, &column_record::is_in_x);
 }
 
 template <class T>
-void accuracy<T>::form_residual() {
+auto accuracy<T>::measure() -> array<column_record> {
+  constexpr int least_values = 20000;
   multiply_by_matrix(call_, call_.x, residual_.data());
-  for (std::size_t i = 0; i < residual_.size(); ++i) residual_[i] -= call_.b[i];
+  array<column_record> columns(call_.nrhs);
+  columns[0] = measure_column(0);  // It brings the weights.
+  refusal_relay relay;
+  const int threads = residual_.size() < least_values ? 1 : call_.threads;
+  core::share_out_pieces(threads, call_.nrhs - 1, [&](int piece) {
+    relay.guard([&] { columns[piece + 1] = measure_column(piece + 1); });
+  });
+  relay.pass_on();
+  return columns;
 }
 
 template <class T>
-double accuracy<T>::size_of_residual(int column) const {
-  return maximum_norm(at(residual_.data(), call_.state.nrows, 0, column), weights_);
-}
-
-template <class T>
-void accuracy<T>::record(int index, double residual) {
-  column_record& column = columns_[index];
+auto accuracy<T>::measure_column(int index) -> column_record {
   const int n = call_.state.nrows;
-  const double scale = maximum_norm(at(call_.x, n, 0, index), n) + column.rhs;
-  column.residual = residual;
-  column.error = residual == 0 ? 0 : residual / scale;
+  const T *const x = at(call_.x, n, 0, index), *const b = at(call_.b, n, 0, index);
+  T* const r = at(residual_.data(), n, 0, index);
+  for (int i = 0; i < n; ++i) r[i] -= b[i];
+  array<row_sums> sums;
+  if (!weights_) {
+    sums = weigh_rows(looks_at_rows_ ? x : nullptr);
+  } else if (looks_at_rows_) {
+    sums = add_up_rows(call_, x);
+  }
+
+  column_record column;
+  column.rhs = maximum_norm(b, weights_);
+  column.residual = maximum_norm(r, weights_);
+  const double scale = maximum_norm(x, n) + column.rhs;
+  column.error = column.error_by_rows = column.residual == 0 ? 0 : column.residual / scale;
+  if (looks_at_rows_ && column.residual > 0) {
+    const double least_part = negligible * epsilon<T> * scale;
+    column.error_by_rows = largest_of(n, [&](int i) {
+      const double row = sums[i].entries, part = sums[i].terms + modulus(b[i]) * weights_[i] * row;
+      return modulus(r[i]) * weights_[i] * (part > least_part * row ? row / part : 1 / scale);
+    });
+  }
+  return column;
+}
+
+/// A weight is one over the sum of the row. The rounding grows with the entries of a row, so a long
+/// one weighs less. A row of zeros weighs as much as the heaviest: no x makes up for what b has
+/// there.
+template <class T>
+array<row_sums> accuracy<T>::weigh_rows(const T* x) {
+  const int n = call_.state.nrows;
+  bool& counts = call_.state.may_have_long_rows[call_.solving.system != 0];
+  const array<int> lengths(counts ? n : 0, 0);
+  array<row_sums> sums = add_up_rows(call_, x, lengths);
+
+  weights_ = array<double>(n);
+  bool has_zeros = false;
+  for (int i = 0; i < n; ++i) {
+    const double length = counts ? std::max(1.0, lengths[i] / intolerable) : 1;
+    weights_[i] = 1 / std::max(sums[i].entries * length, DBL_MIN);
+    has_zeros |= sums[i].entries == 0;
+  }
+  if (has_zeros) {
+    const double largest =
+        largest_of(n, [&](int i) { return sums[i].entries > 0 ? weights_[i] : 0; });
+    for (int i = 0; i < n; ++i) {
+      if (sums[i].entries == 0) weights_[i] = largest > 0 ? largest : 1;
+    }
+  }
+  counts = std::ranges::any_of(lengths, [](int length) { return length > intolerable; });
+  return sums;
 }
 
 template <class T>
@@ -225,10 +269,14 @@ void accuracy<T>::report() const {
 }
 
 template <class T>
+double accuracy<T>::goal() const {
+  return std::max(good_enough * epsilon<T>, tolerance_);
+}
+
+template <class T>
 bool accuracy<T>::is_finished(int most_idle_steps) const {
-  const double goal = std::max(good_enough * epsilon<T>, tolerance_);
   return std::ranges::all_of(columns_, [&](const column_record& column) {
-    return !(column.error > goal) ||
+    return !(column.error_by_rows > goal()) ||
            column.idle_steps >= (is_tolerable(column) ? 1 : most_idle_steps);
   });
 }

@@ -234,8 +234,9 @@ enum {
 /// A and its transpose are proven apart, a b of zeros proves neither, and after a failure nothing
 /// does. So pass the values that were factorized at least once. The measure is the backward error
 /// |b - A x| / (|A| |x| + |b|) of each column in the maximum norm, after every row of A and b has
-/// been divided by the sum of that row of |A|. x is refined if that is allowed, and a step that
-/// makes it worse is taken back. The error is ZEB_KIV_INACCURATE
+/// been divided by the sum of that row of |A|. x is refined if that is allowed, until each row for
+/// itself is right to a few roundings, since small elements of x need that. A step that makes x
+/// worse is taken back. The error is ZEB_KIV_INACCURATE
 ///
 ///   - if the backward error stays above 1000 times epsilon, or more for a row of more than 1000
 ///     entries, in proportion to them; with neither refinement nor a perturbed pivot, above the
