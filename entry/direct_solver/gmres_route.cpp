@@ -87,8 +87,9 @@ int iterate_gmres(solver_call<T>& call, int& steps) {
     joint_corrections<T> corrections(column, check.weights());
     const int error = correct_repeatedly(column, check, most, steps,
                                          [&](T* residual) { return corrections.add(residual); });
-    // Whatever has ended the iteration, x may be good enough by then.
-    if (check.verdict() != ZEB_KIV_SUCCESS) return error;
+    // Once x is good enough, a correction that is nothing but rounding is no failure.
+    const bool is_failure = error != ZEB_KIV_SUCCESS && error != ZEB_KIV_INACCURATE;
+    if (is_failure || check.verdict() != ZEB_KIV_SUCCESS) return error;
   }
   return ZEB_KIV_SUCCESS;
 }
