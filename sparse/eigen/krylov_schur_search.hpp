@@ -192,8 +192,9 @@ class krylov_schur_search {
       best = value;
       residual = estimated_residual(i);
     }
-    // Measured on grids: at 0.3 one search in 500 misses a copy, at 0.1 none in 2000.
-    return residual <= std::max(0.1 * (best - goal_.last_copy), goal_.resolution);
+    // Measured on grids: at 0.1 one search in 5000 misses a copy, at 0.01 none in 20,000. That
+    // costs 5 to 10 percent more products.
+    return residual <= std::max(0.01 * (best - goal_.last_copy), goal_.resolution);
   }
 
   /// Of the first k0 pairs.

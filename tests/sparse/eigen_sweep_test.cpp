@@ -129,7 +129,7 @@ TYPED_TEST(eigen_sweep, multiple_values_come_with_all_their_copies) {
   const sparse<T> stripes =
       diagonal<T>(120, [](int i) { return i % 20 < 4 ? -1 - i % 20 : i / 100.0 - 5; });
   for (const sparse<T>& a :
-       {laplacian<T>(17, 17), scaled<T>(grid_matrix({6, 6, 6})), stripes, closed_loops<T>()}) {
+       {laplacian<T>(15, 15), scaled<T>(grid_matrix({6, 6, 6})), stripes, closed_loops<T>()}) {
     // Such a change of variables leaves the values of a pencil as they are.
     const sparse<T> b = diagonal<T>(a.rows, [](int i) { return 1 << i % 3 * 2; });
     sparse<T> scaled_a = a;
