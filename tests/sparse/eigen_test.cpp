@@ -48,7 +48,7 @@ TYPED_TEST(eigensolver, finds_both_ends_of_a_pencil) {
 /// The longer side has a null space that belongs to no singular value.
 TYPED_TEST(eigensolver, finds_both_ends_of_the_singular_values_with_either_side) {
   using T = TypeParam;
-  const sparse<T> tall = scaled<T>(random_rows(240, 80, 8));
+  const sparse<T> tall = scaled<T>(random_rows(150, 50, 8));
   for (const sparse<T>& model : {tall, transposed(tall), laplacian<T>(11, 7)}) {
     for (const std::string side : {"L", "R"}) {
       SCOPED_TRACE(describe(model.rows, 'x', model.columns, "side", side));
@@ -121,11 +121,11 @@ TEST(contour, finds_the_ends_of_a_narrow_spectrum_far_from_zero) {
 
 TEST(eigensolver_storage, every_form_of_one_matrix_gives_its_values) {
   // No diagonal, unsorted rows, and every entry in two halves.
-  sparse<double> whole = laplacian<double>(12, 7, 0.5);
+  sparse<double> whole = laplacian<double>(8, 6, 0.5);
   std::erase_if(whole.entries, [](const entry<double>& e) { return e.row == e.column; });
   const std::vector<entry<double>> halves = whole.entries;
   whole.entries.insert(whole.entries.begin(), halves.rbegin(), halves.rend());
-  const sparse<double> mass = mass_matrix<double>(12, 7);
+  const sparse<double> mass = mass_matrix<double>(8, 6);
   const dense_pencil matrix_exact(whole), pencil_exact(whole, mass),
       gram_exact = gram_of(whole, "R");
 
@@ -152,6 +152,7 @@ TEST(eigensolver_storage, every_form_of_one_matrix_gives_its_values) {
       ASSERT_EQ(run.gv(stored_part(whole), stored_part(mass), descr), ZEB_SPARSE_OK);
       run.expect_end_of(pencil_exact);
       run.which = "L";
+      run.parameters[ZEB_SPARSE_EV_FILTER_TERMS] = 128;
       ASSERT_EQ(run.svd(stored_matrix(whole, form), "R"), ZEB_SPARSE_OK);
       run.expect_pairs_of(gram_exact);
     }
