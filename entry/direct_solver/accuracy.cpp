@@ -18,6 +18,10 @@ namespace {
 /// Backward errors, in roundings: one that needs no refinement, and one that is an error.
 constexpr double good_enough = 8, intolerable = 1000;
 
+/// A single row may be off by so much more than x as a whole. The worst of a million rows of a grid
+/// often is, and would cost a correction.
+constexpr double rows_over_whole = 1.5;
+
 /// Refinement goes on while it halves the error. Where that is still intolerable, it may gain less
 /// and may even lose at first.
 constexpr double least_gain = 0.9;
@@ -276,8 +280,9 @@ double accuracy<T>::goal() const {
 template <class T>
 bool accuracy<T>::is_finished(int most_idle_steps) const {
   return std::ranges::all_of(columns_, [&](const column_record& column) {
-    return !(column.error_by_rows > goal()) ||
-           column.idle_steps >= (is_tolerable(column) ? 1 : most_idle_steps);
+    const bool is_right =
+        !(column.error > goal()) && !(column.error_by_rows > rows_over_whole * goal());
+    return is_right || column.idle_steps >= (is_tolerable(column) ? 1 : most_idle_steps);
   });
 }
 
