@@ -176,13 +176,14 @@ void accuracy<T>::restore_best(const T* best) const {
 template <class T>
 bool accuracy<T>::measure_again() {
   const array<column_record> now = measure();
+  const auto is_good = [&](const column_record& x) { return x.error <= goal() && is_tolerable(x); };
   for (int j = 0; j < call_.nrhs; ++j) {
     column_record& best = columns_[j];
     // While x as a whole is off, some row may stay all wrong however much the others gain.
-    const bool is_good = best.error <= goal();
-    const double before = is_good ? best.error_by_rows : best.residual;
-    double after = is_good ? now[j].error_by_rows : now[j].residual;
-    if (is_good && !(now[j].error <= goal())) after = INFINITY;
+    const bool by_rows = is_good(best);
+    const double before = by_rows ? best.error_by_rows : best.residual;
+    double after = by_rows ? now[j].error_by_rows : now[j].residual;
+    if (by_rows && !is_good(now[j])) after = INFINITY;
 
     const double enough = is_tolerable(best) ? 0.5 : least_gain;
     const int idle_steps = after <= enough * before ? 0 : best.idle_steps + 1;

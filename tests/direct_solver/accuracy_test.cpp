@@ -228,6 +228,23 @@ TEST(accuracy, a_correction_that_makes_x_worse_is_taken_back) {
   }
 }
 
+// The rows of these nearly singular matrices may gain while the residual grows.
+TEST(accuracy, another_correction_makes_no_error_of_a_success) {
+  for (int seed = 1; seed <= 100; ++seed) {
+    const csr_matrix<double> signs =
+        with_values(grid_matrix(grid{5, 5}, 1), [=](int i, int j, double) {
+          return i == j ? 1e-14 : std::copysign(1, scatter_at(i + 1000 * seed, j));
+        });
+    solver<double> s(11, signs);
+    ASSERT_EQ(recommended(s).run(12), 0);
+    for (int steps = 1, error = ZEB_KIV_INACCURATE; steps <= 5; ++steps) {
+      matrix<double> b = right_hand_sides<double>(25, 1, seed), x = b;
+      const int before = std::exchange(error, s.set({{ZEB_KIV_MOST_STEPS, steps}}).run(33, b, x));
+      EXPECT_TRUE(error == 0 || before != 0) << describe(seed, steps);
+    }
+  }
+}
+
 // The iteration measures itself against the first solve, which a perturbed pivot makes huge or
 // inexact. It reports convergence in all three cases.
 TEST(accuracy, cgs_on_a_perturbed_factor_must_reach_its_digits) {
