@@ -48,8 +48,12 @@ class joint_corrections {
       image[i] /= size;
       correction[i] /= size;
     }
-    core::axpy(n, -core::dotc(n, image, 1, residual, 1), correction, 1, call_.x, 1);
     known_.push_back(std::move(next));
+    // Rounding has left something of the residual along the earlier images too.
+    for (const direction& known : known_) {
+      const T share = core::dotc(n, known.image.data(), 1, residual, 1);
+      core::axpy(n, -share, known.correction.data(), 1, call_.x, 1);
+    }
     return ZEB_KIV_SUCCESS;
   }
 
@@ -87,9 +91,9 @@ int iterate_gmres(solver_call<T>& call, int& steps) {
     joint_corrections<T> corrections(column, check.weights());
     const int error = correct_repeatedly(column, check, most, steps,
                                          [&](T* residual) { return corrections.add(residual); });
-    // Once x is good enough, a correction that is nothing but rounding is no failure.
-    const bool is_failure = error != ZEB_KIV_SUCCESS && error != ZEB_KIV_INACCURATE;
-    if (is_failure || check.verdict() != ZEB_KIV_SUCCESS) return error;
+    // A correction that is nothing but rounding ends the iteration, but is no failure.
+    if (error != ZEB_KIV_SUCCESS && error != ZEB_KIV_INACCURATE) return error;
+    if (check.verdict() != ZEB_KIV_SUCCESS) break;
   }
   return ZEB_KIV_SUCCESS;
 }

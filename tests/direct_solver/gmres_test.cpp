@@ -28,6 +28,16 @@ TEST(gmres, reports_refused_memory) {
   EXPECT_GT(requests, 40);
 }
 
+TEST(gmres, makes_up_for_rows_that_are_off_by_ten_digits) {
+  const csr_matrix<double> a = matrix_of_type<double>(11, grid{9, 8});
+  solver<double> s(11, with_values(a, [](int i, int j, double value) {
+                     return i == j && i % 9 == 0 ? 1e10 * value : value;
+                   }));
+  ASSERT_EQ(s.run(12), 0);
+  s.set({{ZEB_KIV_MOST_STEPS, 10}}).set_matrix(a);
+  EXPECT_LT(s.error_of(33, a), 1e-14);
+}
+
 // A chain with free ends has a solution only for a b that sums up to 0.
 TEST(gmres, adds_no_huge_multiple_of_a_null_vector) {
   csr_matrix<double> chain = grid_matrix(grid{50}, 1);
