@@ -22,10 +22,6 @@ constexpr double good_enough = 8, intolerable = 1000;
 /// often is, and would cost a correction.
 constexpr double rows_over_whole = 1.5;
 
-/// Refinement goes on while it halves the error. Where that is still intolerable, it may gain less
-/// and may even lose at first.
-constexpr double least_gain = 0.9;
-
 /// Where x and b are no more than this many roundings of the largest ones, they may be nothing but
 /// rounding: zeros come out like that.
 constexpr double negligible = 10;
@@ -174,7 +170,7 @@ void accuracy<T>::restore_best(const T* best) const {
 }
 
 template <class T>
-bool accuracy<T>::measure_again() {
+bool accuracy<T>::measure_again(double most_left) {
   const array<column_record> now = measure();
   const auto is_good = [&](const column_record& x) { return x.error <= goal() && is_tolerable(x); };
   for (int j = 0; j < call_.nrhs; ++j) {
@@ -185,7 +181,7 @@ bool accuracy<T>::measure_again() {
     double after = by_rows ? now[j].error_by_rows : now[j].residual;
     if (by_rows && !is_good(now[j])) after = INFINITY;
 
-    const double enough = is_tolerable(best) ? 0.5 : least_gain;
+    const double enough = is_tolerable(best) ? 0.5 : most_left;
     const int idle_steps = after <= enough * before ? 0 : best.idle_steps + 1;
     const bool is_better = after < before;
     if (is_better) best = now[j];

@@ -34,11 +34,13 @@ class accuracy {
   void save_best(T* best) const;
   void restore_best(const T* best) const;
 
-  /// Measures x after a correction. Returns whether a column is better than ever.
-  bool measure_again();
+  /// Measures x after a correction. Returns whether a column is better than ever. The correction
+  /// was in vain for one that keeps more than half of its error, or if it is still inaccurate, more
+  /// than the share `most_left`.
+  bool measure_again(double most_left);
 
   /// Whether another correction would help no column. One that is still inaccurate may have so many
-  /// in a row that gain next to nothing, or lose.
+  /// in vain, one after another.
   bool is_finished(int most_idle_steps) const;
 
   /// 0 or ZEB_KIV_INACCURATE, by the best of each column.

@@ -12,7 +12,7 @@
 namespace zeb::direct_solver {
 namespace {
 
-constexpr correction_limits most = {.steps = 30, .idle_steps = 10};
+constexpr correction_limits most = {.steps = 30, .idle_steps = 10, .most_left = 0.9};
 
 /// The corrections of one column so far. Their images under the matrix are orthonormal, so that
 /// each step is the best that all of them together can do.

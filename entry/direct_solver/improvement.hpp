@@ -13,9 +13,11 @@ namespace zeb::direct_solver {
 template <class T>
 int refine(solver_call<T>& call, accuracy<T>& check);
 
-/// Of corrections, and of those in a row that an inaccurate column may get in vain.
+/// Of corrections, and of those in a row that an inaccurate column may get in vain, since they
+/// leave more than the share `most_left` of its error.
 struct correction_limits {
   int steps, idle_steps;
+  double most_left;
 };
 
 /// Corrects x until no column gains any more, or the steps are used up, and leaves the best x of
@@ -28,7 +30,7 @@ int correct_repeatedly(solver_call<T>& call, accuracy<T>& check, correction_limi
   for (int i = 1; i <= most.steps && error == 0 && !check.is_finished(most.idle_steps); ++i) {
     check.save_best(best.data());
     error = correct(check.residual());
-    if (error == 0 && check.measure_again()) useful = i;
+    if (error == 0 && check.measure_again(most.most_left)) useful = i;
   }
   check.restore_best(best.data());
   steps += useful;

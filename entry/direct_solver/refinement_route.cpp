@@ -92,8 +92,9 @@ int solving(zeb_kiv_context* context) {
 template <class T>
 int refine(solver_call<T>& call, accuracy<T>& check) {
   const bool iterates = call.solving.cgs_digits > 0;
-  const correction_limits most = {.steps = iterates ? most_runs : call.solving.most_steps,
-                                  .idle_steps = 3};
+  // What converges more slowly is better left to GMRES, whose steps gain at least as much.
+  const correction_limits most = {
+      .steps = iterates ? most_runs : call.solving.most_steps, .idle_steps = 3, .most_left = 0.3};
   if (most.steps == 0 || check.is_finished(most.idle_steps)) return ZEB_KIV_SUCCESS;
   int steps = 0;
   int error = correct_repeatedly(call, check, most, steps,
@@ -103,7 +104,7 @@ int refine(solver_call<T>& call, accuracy<T>& check) {
   // Where it is the limit that has ended the refinement, the caller wants no more.
   if (check.verdict() != ZEB_KIV_SUCCESS && check.is_finished(most.idle_steps)) {
     error = iterate_gmres(call, steps);
-    check.measure_again();
+    check.measure_again(most.most_left);
   }
   call.state.params[ZEB_KIV_STEPS_DONE] = steps;
   return error;

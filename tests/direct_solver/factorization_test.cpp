@@ -329,15 +329,17 @@ TEST(factorization, replaces_only_the_smallest_pivots_and_keeps_their_signs) {
 }
 
 // In most of these, several pivots cancel to zero one after another.
-TEST(factorization, survives_zero_pivots_of_lu) {
-  for (int seed = 1; seed <= 10; ++seed) {
+TYPED_TEST(factorization, survives_zero_pivots_of_lu) {
+  using T = TypeParam;
+  const int type = is_complex<T> ? 13 : 11, is_single = std::is_same_v<real_t<T>, float>;
+  for (int seed = 1; seed <= 20; ++seed) {
     random_numbers numbers(seed);
-    const csr_matrix<> signs = with_values(grid_matrix({24, 24}), [&](int i, int j, double) {
-      return i == j ? 0 : std::copysign(1, numbers());
+    const csr_matrix<T> signs = with_values(grid_matrix<T>({24, 24}), [&](int i, int j, T) {
+      return number<T>(i == j ? 0 : std::copysign(1, numbers()));
     });
-    solver<double> s(11, signs);
-    zeb_kiv_vortane_recommended(11, 0, s.parameters.data());
-    EXPECT_LT(s.error_of(13, signs), 1e-14) << seed;
+    solver<T> s(type, signs);
+    zeb_kiv_vortane_recommended(type, is_single, s.parameters.data());
+    EXPECT_LT(s.error_of(13, signs), 50 * epsilon<T>) << seed;
     EXPECT_GT(s.parameters[ZEB_KIV_PERTURBED], 0) << seed;
   }
 }
