@@ -228,7 +228,7 @@ auto accuracy<T>::measure_column(int index) -> column_record {
   if (looks_at_rows_ && column.residual > 0) {
     const double least_part = negligible * epsilon<T> * scale;
     column.error_by_rows = largest_of(n, [&](int i) {
-      const double row = sums[i].entries, part = sums[i].terms + modulus(b[i]) * weights_[i] * row;
+      const double row = sums[i].entries, part = row > 0 ? sums[i].terms + modulus(b[i]) : 0;
       return modulus(r[i]) * weights_[i] * (part > least_part * row ? row / part : 1 / scale);
     });
   }

@@ -184,6 +184,23 @@ TEST(accuracy, a_full_row_may_round_more_than_others) {
   EXPECT_NEAR(x(n / 2, 0), 1.0 / n, 1e-6 / n);
 }
 
+// The first equation is off by 10 roundings of its terms and of b, which need no correction.
+TEST(accuracy, a_full_row_counts_all_of_its_right_hand_side) {
+  constexpr int n = 3000;
+  csr_matrix<double> a{n, n, 1};
+  for (int j = 0; j < n; ++j) a.append(j, 1);
+  a.end_row();
+  for (int i = 1; i < n; ++i) a.append(i, 1), a.end_row();
+  solver<double> s(11, a, {{ZEB_KIV_MOST_STEPS, 10}});
+  ASSERT_EQ(s.run(12), 0);
+  matrix<double> b(n, 1, 1, 0), x = b;
+  b(n - 1, 0) = n;
+  b(0, 0) = 2 * n - 1;
+  s.a.a[0] += 60 * epsilon<double> * b(0, 0);
+  EXPECT_EQ(s.run(33, b, x), 0);
+  EXPECT_EQ(s.parameters[ZEB_KIV_STEPS_DONE], 0);
+}
+
 // The pivots are too large to be replaced, and too small to be of use.
 TEST(accuracy, the_first_plain_solve_vouches_for_a_factor) {
   const auto path = [](double diagonal) {
