@@ -284,6 +284,13 @@ bool accuracy<T>::is_finished(int most_idle_steps) const {
 }
 
 template <class T>
+bool accuracy<T>::has_stalled(int most_idle_steps) const {
+  return std::ranges::any_of(columns_, [&](const column_record& column) {
+    return column.idle_steps >= most_idle_steps && !is_tolerable(column);
+  });
+}
+
+template <class T>
 bool accuracy<T>::is_tolerable(const column_record& column) const {
   const bool is_perturbed = call_.factor().perturbed > 0;
   return column.error <= std::max(intolerable * epsilon<T>, tolerance_) &&

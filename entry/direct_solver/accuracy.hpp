@@ -43,6 +43,9 @@ class accuracy {
   /// in vain, one after another.
   bool is_finished(int most_idle_steps) const;
 
+  /// Whether a column has had them, and is still inaccurate.
+  bool has_stalled(int most_idle_steps) const;
+
   /// 0 or ZEB_KIV_INACCURATE, by the best of each column.
   int verdict() const;
 

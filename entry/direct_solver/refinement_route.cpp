@@ -102,7 +102,7 @@ int refine(solver_call<T>& call, accuracy<T>& check) {
   if (iterates || error != 0) return error;
 
   // Where it is the limit that has ended the refinement, the caller wants no more.
-  if (check.verdict() != ZEB_KIV_SUCCESS && check.is_finished(most.idle_steps)) {
+  if (check.has_stalled(most.idle_steps)) {
     error = iterate_gmres(call, steps);
     check.measure_again(most.most_left);
   }

@@ -38,6 +38,19 @@ TEST(gmres, makes_up_for_rows_that_are_off_by_ten_digits) {
   EXPECT_LT(s.error_of(33, a), 1e-14);
 }
 
+// With this factor the small element of the first column gains in every step up to the limit, and
+// the second column in none.
+TEST(gmres, waits_for_no_other_column) {
+  solver<double> s(11, csr_matrix<double>{3, 3, 1, {1, 2, 3, 4}, {1, 2, 3}, {1, 1.4, 100}});
+  ASSERT_EQ(s.run(12), 0);
+  s.set({{ZEB_KIV_MOST_STEPS, 10}}).a.a = {1, 1, 1};
+  matrix<double> b(3, 2, 0, 0), x = b;
+  b(0, 0) = b(2, 1) = 1;
+  b(1, 0) = 1e-13;
+  EXPECT_EQ(s.run(33, b, x), 0);
+  EXPECT_TRUE(close(x, b, 1));
+}
+
 // A chain with free ends has a solution only for a b that sums up to 0.
 TEST(gmres, adds_no_huge_multiple_of_a_null_vector) {
   csr_matrix<double> chain = grid_matrix(grid{50}, 1);
