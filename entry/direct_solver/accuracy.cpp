@@ -93,8 +93,8 @@ void for_each_in_row(const solver_state<T>& state, const T* values, int row, Bod
   }
 }
 
-/// One pass over the matrix. Without x there are no terms, and without room for them no numbers of
-/// entries.
+/// The sums of all rows, from one pass over the matrix. Without x the terms are 0. `lengths` gets
+/// the rows' numbers of entries, if it has room.
 template <class T>
 array<row_sums> add_up_rows(solver_call<T>& call, const T* x, const array<int>& lengths = {}) {
   constexpr int least_rows = 20000;

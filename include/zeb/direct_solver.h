@@ -59,10 +59,10 @@ enum {
 enum {
   /// S. Not 0: the solution replaces b, and x is work space. If CGS finds none, b stays.
   ZEB_KIV_OVERWRITE_RHS = 5,
-  /// Out. The refinement steps or CGS iterations of a solve.
+  /// Out. The refinement steps or CGS iterations of a solve, and the GMRES steps of all columns.
   ZEB_KIV_STEPS_DONE = 6,
-  /// S. The most refinement steps. Where they stall before that, a column that is still inaccurate
-  /// gets up to 30 steps of GMRES, each of which keeps two vectors.
+  /// S. The most refinement steps. Where they gain too little before that, a column that is still
+  /// inaccurate gets up to 30 steps of GMRES, each of which keeps two vectors.
   ZEB_KIV_MOST_STEPS = 7,
   /// F. A value k makes delta 10^-k (0: the root of epsilon, for LU its fourth root) times the
   /// largest entry of the scaled matrix. Where nothing is scaled, that is at most a thousand times
