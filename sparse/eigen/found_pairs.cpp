@@ -35,8 +35,8 @@ void found_pairs<T>::copy_to(eigenpairs<T>& result) const {
 }
 
 template <class T>
-double found_pairs<T>::remove_from(T* v) const {
-  vectors_.project(v, dual().data(), count(), h_.data());
+double found_pairs<T>::remove_from(T* v, multiple<T> known) const {
+  vectors_.subtract_and_project(known, v, dual().data(), count(), h_.data());
   return vectors_.subtract_columns(x_.data(), count(), h_.data(), v);
 }
 

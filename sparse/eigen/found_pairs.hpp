@@ -21,8 +21,8 @@ class found_pairs {
 
   const array<T>& values() const { return values_; }
 
-  /// Takes their share out of a vector that the search begins with, and returns its norm.
-  double remove_from(T* v) const;
+  /// v := v - known, then takes their share out of it and returns its norm.
+  double remove_from(T* v, multiple<T> known = {}) const;
 
   /// Makes of Op v what the search is to see.
   void hide(const T* v, T* image) const;

@@ -1,6 +1,6 @@
 /// A basis that grew from one vector holds one direction of each eigenspace, however often the
-/// value occurs. So further searches follow, each without the pairs found so far, until none turns
-/// up a better pair than the worst of these.
+/// value occurs. So further searches follow, each without the pairs found so far, as long as a
+/// better one than the worst of these is missing.
 
 #include "sparse/eigen/krylov_schur.hpp"
 
@@ -26,7 +26,8 @@ template <class T>
 void add_missing_copies(krylov_schur_search<T>& search, linear_operator<T>& op, int k0) {
   search.complete_pairs();
   found_pairs<T> found(op, search.pairs(), k0, search.worst_value());
-  while (search.aim_beyond(found.values()) && search.run_without(found))
+  while (search.aim_beyond(found.values()) && search.lacks_pairs(found) &&
+         search.run_without(found))
     take_better_pairs(search, found);
   found.copy_to(search.pairs());
 }

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "sparse/eigen/krylov_schur.hpp"
+#include "sparse/eigen/missing_pairs.hpp"
 #include "sparse/eigen/pencil_pairs.hpp"
 #include "sparse/eigen/projected.hpp"
 
@@ -18,16 +19,6 @@ inline int basis_size_for(int k0, int length, const int* parameters) {
   // What the k0 pairs leave of the space must hold the basis of a further search.
   return size + k <= length ? static_cast<int>(size) : length;
 }
-
-/// What a further search is after. Better values have lower ranks.
-struct search_goal {
-  /// Only ranks below it are wanted.
-  double limit = HUGE_VAL;
-  /// The highest rank that a missing copy can have.
-  double last_copy = -HUGE_VAL;
-  /// The least difference between ranks that the tolerance can tell.
-  double resolution = HUGE_VAL;
-};
 
 /// Each iteration fills the basis, solves the projected problem, and either stops or goes on from
 /// the best Ritz vectors. Converged ones are not locked: they stay in the basis with the others.
@@ -60,17 +51,21 @@ class krylov_schur_search {
     }
   }
 
-  /// The next run is for pairs that are better than the worst of k0 found ones. Another copy of
-  /// that would change nothing. Returns whether copies of the others may be missing and can be
-  /// sought.
+  /// From here on only pairs that are better than the worst of k0 found ones are wanted. Another
+  /// copy of that would change nothing. Returns whether copies of the others may be missing and can
+  /// be sought.
   bool aim_beyond(const array<T>& found) {
     double worst = -HUGE_VAL;
     for (int i = 0; i < k0_; ++i) worst = std::max(worst, rank(found[i]));
-    goal_ = {.limit = worst - resolution(worst), .resolution = resolution(worst)};
+    goal_ = {.limit = worst - 2 * resolution(worst), .resolution = resolution(worst)};
     for (int i = 0; i < k0_; ++i)
       if (rank(found[i]) < goal_.limit) goal_.last_copy = std::max(goal_.last_copy, rank(found[i]));
     // A shorter basis may never converge.
     return std::isfinite(goal_.last_copy) && m_ >= k0_ + 3 && is_definite_ && !is_last_;
+  }
+
+  bool lacks_pairs(const found_pairs<T>& found) const {
+    return eigen::lacks_pairs(op_, found, end_, goal_, std::int64_t{m_} * iterations_);
   }
 
   /// A run that finds other pairs than these. Returns whether any were wanted.
@@ -78,17 +73,16 @@ class krylov_schur_search {
     hidden_ = &found;
     basis_.start_anew(found);
     run();
-    if (count_wanted() > 0) complete_pairs();
     return count_wanted() > 0;
   }
 
   /// Whether one of the first k0 pairs is sought. In the first run all are.
   bool is_wanted(int i) const {
-    return hidden_ == nullptr ||
-           (rank(pairs_.values[i]) < goal_.limit && std::abs(imaginary_[i]) < goal_.resolution);
+    return hidden_ == nullptr || (rank(pairs_.values[i]) < goal_.limit + goal_.resolution &&
+                                  std::abs(imaginary_[i]) < goal_.resolution);
   }
 
-  double rank(double value) const { return end_ == spectrum_end::smallest ? value : -value; }
+  double rank(double value) const { return rank_of(value, end_); }
 
   T worst_value() const {
     T worst = basis_.projected(0, 0);
@@ -172,29 +166,14 @@ class krylov_schur_search {
   }
 
   bool is_done(int converged) {
-    const int vectors = parameters_[ZEB_SPARSE_EV_VECTORS],
+    const int vectors = hidden_ != nullptr ? 1 : parameters_[ZEB_SPARSE_EV_VECTORS],
               always = parameters_[ZEB_SPARSE_EV_CHECK_ALWAYS];
-    const bool is_settled = others_are_settled();
     const int wanted = count_wanted();
-    if (wanted == 0) return is_settled;
-    const bool seems_done = converged == wanted && is_settled;
+    if (wanted == 0) return false;
+    const bool seems_done = converged == wanted;
     const bool checks = always == 1 || ((seems_done || is_last_) && vectors == 1);
     if (checks || (is_last_ && vectors != 0)) form_vectors();
-    return checks ? true_residuals_pass() && is_settled : seems_done && always == 0 && vectors == 0;
-  }
-
-  /// Whether the best of the other values will not become that of a missing copy.
-  bool others_are_settled() const {
-    double best = HUGE_VAL, residual = 0;
-    for (int i = 0; i < m_; ++i) {
-      const double value = rank(basis_.projected(i, i));
-      if ((i < k0_ && is_wanted(i)) || value >= best) continue;
-      best = value;
-      residual = estimated_residual(i);
-    }
-    // Measured on grids: at 0.1 one search in 5000 misses a copy, at 0.01 none in 20,000. That
-    // costs 5 to 10 percent more products.
-    return residual <= std::max(0.01 * (best - goal_.last_copy), goal_.resolution);
+    return checks ? true_residuals_pass() : seems_done && always == 0 && vectors == 0;
   }
 
   /// Of the first k0 pairs.

@@ -158,24 +158,37 @@ TYPED_TEST(eigen_sweep, multiple_values_come_with_all_their_copies) {
   }
 }
 
+/// A grid whose opposite edges are joined.
+sparse<double> torus(int across, int down, double diagonal) {
+  sparse<double> result{across * down, across * down};
+  for (int i = 0; i < result.rows; ++i) {
+    const int right = i - i % across + (i + 1) % across, below = (i + across) % result.rows;
+    result.entries.insert(
+        result.entries.end(),
+        {{i, i, diagonal}, {i, right, -1}, {right, i, -1}, {i, below, -1}, {below, i, -1}});
+  }
+  return result;
+}
+
 /// The residuals of the pairs found before it show in that of a copy, however long it is refined.
 TEST(krylov_schur, a_copy_is_not_refined_for_ever) {
-  constexpr int side = 22;
-  sparse<double> torus{side * side, side * side};
-  for (int i = 0; i < torus.rows; ++i) {
-    const int right = i - i % side + (i + 1) % side, below = (i + side) % torus.rows;
-    torus.entries.insert(
-        torus.entries.end(),
-        {{i, i, 4}, {i, right, -1}, {right, i, -1}, {i, below, -1}, {below, i, -1}});
-  }
-  eigen_run<double> run(krylov_schur, "S", 10, torus.rows);
+  const sparse<double> a = torus(22, 22, 4);
+  eigen_run<double> run(krylov_schur, "S", 10, a.rows);
   run.parameters[ZEB_SPARSE_EV_CHECK_ALWAYS] = 1;
   run.parameters[ZEB_SPARSE_EV_ITERATIONS] = 2000;
   const core_watch watch;
-  ASSERT_EQ(run.ev(stored_matrix(torus)), ZEB_SPARSE_OK);
+  ASSERT_EQ(run.ev(stored_matrix(a)), ZEB_SPARSE_OK);
   // Each iteration makes several.
   EXPECT_LT(watch.requests, 2000);
-  run.expect_end_of(dense_pencil(torus));
+  run.expect_end_of(dense_pencil(a));
+}
+
+/// Its share in the random vector that looks for it is small.
+TEST(krylov_schur, a_copy_that_shows_late_is_not_missed) {
+  const sparse<double> a = torus(22, 24, -1);
+  eigen_run<double> run(krylov_schur, "L", 3, a.rows);
+  ASSERT_EQ(run.svd(stored_matrix(a), "R"), ZEB_SPARSE_OK);
+  run.expect_end_of(gram_of(a, "R"));
 }
 
 TYPED_TEST(eigen_sweep, one_value_that_dominates_leaves_the_others_right) {
