@@ -64,8 +64,8 @@ ZEB_KIV_DECLARE_SUFFIXED(ZEB_KIV_CONTEXT_SWEEP, kiv_slv_fwd_single_nrhs)
 ZEB_KIV_DECLARE_SUFFIXED(ZEB_KIV_CONTEXT_SWEEP, kiv_slv_bwd_single_nrhs)
 
 /// One correction of a refinement that the entry has started: it finds the residual in `rhs` and
-/// the solution in `work_rhs`, and solves into `sol`. Once no column would gain, or after a
-/// failure, the correction is zero and parameter 7 is lowered. It may go parallel.
+/// the solution in `work_rhs`, and solves into `sol`. After a failure the correction is zero. It
+/// may go parallel.
 ZEB_DECLARE(int zeb_kiv_kiv_solving(zeb_kiv_context* context))
 ZEB_DECLARE(int zeb_kiv_sp_kiv_solving(zeb_kiv_context* context))
 
