@@ -52,7 +52,7 @@ class lanczos_rows {
       weight_ = vectors_.subtract_and_dot({}, bv_.data(), v_.data());
     }
     known_ = {length * weight_ / last_weight, last_.data()};
-    coupling_ = std::sqrt(length * known_.factor);
+    coupling_ = length * std::sqrt(weight_ / last_weight);
   }
 
   linear_operator<T>& op_;

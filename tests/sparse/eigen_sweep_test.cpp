@@ -191,6 +191,19 @@ TEST(krylov_schur, a_copy_that_shows_late_is_not_missed) {
   run.expect_end_of(gram_of(a, "R"));
 }
 
+TEST(krylov_schur, copies_are_found_in_any_unit) {
+  const dense_pencil exact(laplacian<double>(12, 12));
+  for (const double unit : {1e-200, 1e200}) {
+    SCOPED_TRACE(unit);
+    eigen_run<double> run(krylov_schur, "L", 5, 144);
+    const core_watch watch;
+    ASSERT_EQ(run.ev(stored_matrix(laplacian<double>(12, 12, unit))), ZEB_SPARSE_OK);
+    EXPECT_LT(watch.requests, 2000);
+    for (double& value : run.e) value /= unit;
+    run.expect_end_of(exact);
+  }
+}
+
 TYPED_TEST(eigen_sweep, one_value_that_dominates_leaves_the_others_right) {
   using T = TypeParam;
   const sparse<T> outlier = diagonal<T>(100, [](int i) { return i == 7 ? 1e3 : i / 100.0; });
