@@ -109,6 +109,7 @@ void krylov_basis<T>::repair() {
   }
   if (coupling_ > noise()) return;
   numbers_.draw(residual_.data(), residual_.size());
+  if (hidden_ != nullptr) hidden_->remove_from(residual_.data());
   for (int pass = 0; pass < 2; ++pass) orthogonalize(count_);
   coupling_ = 0;
 }

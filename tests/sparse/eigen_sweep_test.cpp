@@ -204,6 +204,18 @@ TEST(krylov_schur, copies_are_found_in_any_unit) {
   }
 }
 
+/// Random vectors then bring the copies, one after the other.
+TYPED_TEST(eigen_sweep, a_pencil_with_few_values_gives_all_copies) {
+  using T = TypeParam;
+  const sparse<T> a = diagonal<T>(50, [](int i) { return i % 4; }),
+                  b = diagonal<T>(50, [](int) { return 1; });
+  eigen_run<T> run(krylov_schur, "L", 20, 50);
+  run.parameters[ZEB_SPARSE_EV_BASIS] = 25;
+  run.parameters[ZEB_SPARSE_EV_ITERATIONS] = 300;
+  ASSERT_EQ(run.gv(stored_matrix(a), stored_matrix(b)), ZEB_SPARSE_OK);
+  run.expect_end_of(dense_pencil(a, b));
+}
+
 TYPED_TEST(eigen_sweep, one_value_that_dominates_leaves_the_others_right) {
   using T = TypeParam;
   const sparse<T> outlier = diagonal<T>(100, [](int i) { return i == 7 ? 1e3 : i / 100.0; });
