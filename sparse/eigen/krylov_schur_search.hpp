@@ -168,12 +168,19 @@ class krylov_schur_search {
   bool is_done(int converged) {
     const int vectors = hidden_ != nullptr ? 1 : parameters_[ZEB_SPARSE_EV_VECTORS],
               always = parameters_[ZEB_SPARSE_EV_CHECK_ALWAYS];
-    const int wanted = count_wanted();
-    if (wanted == 0) return false;
-    const bool seems_done = converged == wanted;
+    const bool seems_done = converged > 0 && converged == count_wanted();
     const bool checks = always == 1 || ((seems_done || is_last_) && vectors == 1);
     if (checks || (is_last_ && vectors != 0)) form_vectors();
+    // The vectors of a pencil may show that none was wanted after all.
+    if (count_wanted() == 0) return has_reached_the_worst();
     return checks ? true_residuals_pass() : seems_done && always == 0 && vectors == 0;
+  }
+
+  /// Whether the best pair that is left just equals the worst one found. Near the rounding of the
+  /// largest values it may have seemed to be better.
+  bool has_reached_the_worst() const {
+    return estimated_residual(0) <= rounding_of_values() &&
+           rank(pairs_.values[0]) < goal_.limit + 2 * goal_.resolution;
   }
 
   /// Of the first k0 pairs.

@@ -216,6 +216,27 @@ TYPED_TEST(eigen_sweep, a_pencil_with_few_values_gives_all_copies) {
   run.expect_end_of(dense_pencil(a, b));
 }
 
+/// A search must not end because the vectors of an early iteration turn out not to be wanted.
+TEST(krylov_schur, small_values_do_not_pass_for_copies_of_zero) {
+  const auto a = diagonal<double>(100, [](int i) { return i % 4; }),
+             b = diagonal<double>(100, [](int i) { return std::pow(10, 0.06 * (i * 37 % 100)); });
+  eigen_run<double> run(krylov_schur, "S", 20, 100);
+  run.parameters[ZEB_SPARSE_EV_CHECK_ALWAYS] = 1;
+  run.parameters[ZEB_SPARSE_EV_ITERATIONS] = 1000;
+  ASSERT_EQ(run.gv(stored_matrix(a), stored_matrix(b)), ZEB_SPARSE_OK);
+  for (const double value : run.e) EXPECT_NEAR(value, 0, 1e-14);
+}
+
+/// The last of these lie below the rounding of the first, and any may seem to be missing.
+TEST(krylov_schur, rounding_is_not_searched_for_copies) {
+  const auto a = diagonal<float>(100, [](int i) { return std::pow(0.56, i); });
+  eigen_run<float> run(krylov_schur, "L", 30, 100);
+  const core_watch watch;
+  ASSERT_EQ(run.ev(stored_matrix(a)), ZEB_SPARSE_OK);
+  EXPECT_LT(watch.requests, 2000);
+  run.expect_end_of(dense_pencil(a));
+}
+
 TYPED_TEST(eigen_sweep, one_value_that_dominates_leaves_the_others_right) {
   using T = TypeParam;
   const sparse<T> outlier = diagonal<T>(100, [](int i) { return i == 7 ? 1e3 : i / 100.0; });
