@@ -92,9 +92,11 @@ int solving(zeb_kiv_context* context) {
 template <class T>
 int refine(solver_call<T>& call, accuracy<T>& check) {
   const bool iterates = call.solving.cgs_digits > 0;
-  // What converges more slowly is better left to GMRES, whose steps gain at least as much.
-  const correction_limits most = {
-      .steps = iterates ? most_runs : call.solving.most_steps, .idle_steps = 3, .most_left = 0.3};
+  // What converges more slowly is better left to GMRES, whose steps gain at least as much. It does
+  // not follow CGS.
+  const correction_limits most = {.steps = iterates ? most_runs : call.solving.most_steps,
+                                  .idle_steps = 3,
+                                  .most_left = iterates ? 0.9 : 0.3};
   if (most.steps == 0 || check.is_finished(most.idle_steps)) return ZEB_KIV_SUCCESS;
   int steps = 0;
   int error = correct_repeatedly(call, check, most, steps,

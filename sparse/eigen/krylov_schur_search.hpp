@@ -55,11 +55,12 @@ class krylov_schur_search {
   /// copy of that would change nothing. Returns whether copies of the others may be missing and can
   /// be sought.
   bool aim_beyond(const array<T>& found) {
-    double worst = -HUGE_VAL;
-    for (int i = 0; i < k0_; ++i) worst = std::max(worst, rank(found[i]));
-    goal_ = {.limit = worst - 2 * resolution(worst), .resolution = resolution(worst)};
+    goal_ = {};
+    for (int i = 0; i < k0_; ++i) goal_.worst = std::max(goal_.worst, rank(found[i]));
+    goal_.resolution = resolution(goal_.worst);
     for (int i = 0; i < k0_; ++i)
-      if (rank(found[i]) < goal_.limit) goal_.last_copy = std::max(goal_.last_copy, rank(found[i]));
+      if (rank(found[i]) < goal_.limit())
+        goal_.last_copy = std::max(goal_.last_copy, rank(found[i]));
     // A shorter basis may never converge.
     return std::isfinite(goal_.last_copy) && m_ >= k0_ + 3 && is_definite_ && !is_last_;
   }
@@ -78,7 +79,7 @@ class krylov_schur_search {
 
   /// Whether one of the first k0 pairs is sought. In the first run all are.
   bool is_wanted(int i) const {
-    return hidden_ == nullptr || (rank(pairs_.values[i]) < goal_.limit + goal_.resolution &&
+    return hidden_ == nullptr || (rank(pairs_.values[i]) < goal_.worst - goal_.resolution &&
                                   std::abs(imaginary_[i]) < goal_.resolution);
   }
 
@@ -179,8 +180,7 @@ class krylov_schur_search {
   /// Whether the best pair that is left just equals the worst one found. Near the rounding of the
   /// largest values it may have seemed to be better.
   bool has_reached_the_worst() const {
-    return estimated_residual(0) <= rounding_of_values() &&
-           rank(pairs_.values[0]) < goal_.limit + 2 * goal_.resolution;
+    return estimated_residual(0) <= rounding_of_values() && rank(pairs_.values[0]) < goal_.worst;
   }
 
   /// Of the first k0 pairs.

@@ -9,7 +9,7 @@ namespace zeb::sparse::eigen {
 namespace {
 
 /// The rows of the tridiagonal matrix that Lanczos's recurrence makes of the operator, on the space
-/// that the pairs found leave. It keeps no basis.
+/// that the pairs found leave.
 template <class T>
 class lanczos_rows {
  public:
@@ -76,7 +76,7 @@ bool lacks_pairs(linear_operator<T>& op, const found_pairs<T>& found, spectrum_e
     rows.advance();
     const double rank = rank_of(rows.diagonal(), end);
     pivot = rank - goal.last_copy - before * (before / pivot);
-    pivot_at_limit = rank - goal.limit - before * (before / pivot_at_limit);
+    pivot_at_limit = rank - goal.limit() - before * (before / pivot_at_limit);
     // The tridiagonal matrix has a value below the limit, and so has the operator.
     if (!(pivot_at_limit > 0)) return true;
     growth += std::log(pivot / rows.coupling());

@@ -13,14 +13,17 @@ inline double rank_of(double value, spectrum_end end) {
   return end == spectrum_end::smallest ? value : -value;
 }
 
-/// What a further search is after.
+/// What a further search has to beat.
 struct search_goal {
-  /// Only pairs with a rank below it would be better.
-  double limit = HUGE_VAL;
+  /// A rank below it is better beyond doubt.
+  double limit() const { return worst - 2 * resolution; }
+
+  /// The highest rank of the pairs found.
+  double worst = -HUGE_VAL;
+  /// The least difference between ranks that the tolerance can tell.
+  double resolution = 0;
   /// The highest rank that a missing copy can have.
   double last_copy = -HUGE_VAL;
-  /// The least difference between ranks that the tolerance can tell.
-  double resolution = HUGE_VAL;
 };
 
 /// One missing copy in 100,000 may be overlooked. After so many steps the answer is no.
