@@ -3,6 +3,8 @@
 #include <cmath>
 #include <limits>
 
+#include "sparse/eigen/projected.hpp"
+
 namespace zeb::sparse::eigen {
 
 template <class T>
@@ -14,7 +16,6 @@ found_pairs<T>::found_pairs(linear_operator<T>& op, const eigenpairs<T>& pairs, 
       x_(elements(vectors_.stride(), count)),
       bx_(op.factor() != nullptr ? x_.size() : 0),
       values_(count),
-      residuals_(count),
       h_(count) {
   for (int i = 0; i < count; ++i) set(i, pairs, i);
 }
@@ -22,16 +23,22 @@ found_pairs<T>::found_pairs(linear_operator<T>& op, const eigenpairs<T>& pairs, 
 template <class T>
 void found_pairs<T>::set(int place, const eigenpairs<T>& pairs, int index) {
   values_[place] = pairs.values[index];
-  residuals_[place] = pairs.residuals[index];
   std::copy_n(pairs.vector(index), pairs.length, vector(x_, place));
   if (!bx_.empty()) op_.apply_metric(pairs.vector(index), vector(bx_, place));
 }
 
 template <class T>
-void found_pairs<T>::copy_to(eigenpairs<T>& result) const {
-  std::copy(values_.begin(), values_.end(), result.values.data());
-  std::copy(residuals_.begin(), residuals_.end(), result.residuals.data());
-  for (int i = 0; i < count(); ++i) std::copy_n(vector(x_, i), result.length, result.vector(i));
+void found_pairs<T>::form_ritz_pairs(spectrum_end end, eigenpairs<T>& result) const {
+  const int k = count();
+  const array<T> a(elements(k, k)), b(a.size()), z(a.size()), image(op_.length());
+  for (int j = 0; j < k; ++j) {
+    vectors_.project(vector(dual(), j), x_.data(), k, at(b.data(), k, 0, j));
+    op_.subtract_from_image(vector(x_, j), 0, image.data());
+    vectors_.project(image.data(), x_.data(), k, at(a.data(), k, 0, j));
+  }
+  require(solve_symmetric_pencil(k, a.data(), b.data(), end, z.data()));
+  for (int i = 0; i < k; ++i) result.values[i] = *at(a.data(), k, i, i);
+  vectors_.combine_columns(x_.data(), k, z.data(), k, result.vectors.data());
 }
 
 template <class T>

@@ -17,7 +17,9 @@ class found_pairs {
   /// Copies another pair into a place.
   void set(int place, const eigenpairs<T>& pairs, int index);
 
-  void copy_to(eigenpairs<T>& result) const;
+  /// The Ritz pairs of the space that these pairs span, without their residuals. Pairs of several
+  /// searches are orthonormal only up to their residuals; these are so up to rounding.
+  void form_ritz_pairs(spectrum_end end, eigenpairs<T>& result) const;
 
   const array<T>& values() const { return values_; }
 
@@ -46,7 +48,7 @@ class found_pairs {
   T elsewhere_;
   long_vectors<T> vectors_;
   /// B x is kept only for a pencil.
-  array<T> x_, bx_, values_, residuals_, h_;
+  array<T> x_, bx_, values_, h_;
 };
 
 }  // namespace zeb::sparse::eigen

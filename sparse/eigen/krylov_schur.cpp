@@ -26,10 +26,15 @@ template <class T>
 void add_missing_copies(krylov_schur_search<T>& search, linear_operator<T>& op, int k0) {
   search.complete_pairs();
   found_pairs<T> found(op, search.pairs(), k0, search.worst_value());
-  while (search.aim_beyond(found.values()) && search.lacks_pairs(found) &&
-         search.run_without(found))
+  const auto lacks_pairs = [&] {
+    return search.aim_beyond(found.values()) && search.lacks_pairs(found);
+  };
+  if (!lacks_pairs()) return;
+  while (search.run_without(found)) {
     take_better_pairs(search, found);
-  found.copy_to(search.pairs());
+    if (!lacks_pairs()) break;
+  }
+  search.settle_for(found);
 }
 
 }  // namespace

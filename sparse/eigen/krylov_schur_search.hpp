@@ -99,6 +99,13 @@ class krylov_schur_search {
     true_residuals_pass();
   }
 
+  /// Makes these pairs the result.
+  void settle_for(const found_pairs<T>& found) {
+    hidden_ = nullptr;
+    found.form_ritz_pairs(end_, pairs_);
+    true_residuals_pass();
+  }
+
   /// The first k0 are the result.
   eigenpairs<T>& pairs() { return pairs_; }
 

@@ -158,6 +158,18 @@ TYPED_TEST(eigen_sweep, multiple_values_come_with_all_their_copies) {
   }
 }
 
+/// Each search leaves a residual in which the others have a share.
+TYPED_TEST(eigen_sweep, copies_are_orthonormal_however_loose_the_tolerance) {
+  using T = TypeParam;
+  const sparse<T> a = laplacian<T>(15, 15);
+  eigen_run<T> run(krylov_schur, "L", 11, a.rows);
+  run.parameters[ZEB_SPARSE_EV_TOLERANCE] = 2;
+  ASSERT_EQ(run.ev(stored_matrix(a)), ZEB_SPARSE_OK);
+  expect_right(run, dense_pencil(a));
+  const matrix<double> x = run.vectors();
+  EXPECT_LE(relative_error(product('T', x, 'N', x), identity<double>(11)), 100 * epsilon<T>);
+}
+
 /// A grid whose opposite edges are joined.
 sparse<double> torus(int across, int down, double diagonal) {
   sparse<double> result{across * down, across * down};
