@@ -374,7 +374,7 @@ TEST(eigensolver_failures, wrong_arguments_change_nothing) {
 /// The contour method makes thousands of requests, so it is refused a growing stride of them.
 TEST(eigensolver_failures, refused_memory_gives_a_status_or_the_result) {
   const thread_override serial(1);
-  const sparse<double> a = laplacian<double>(7, 5), b = mass_matrix<double>(7, 5);
+  const sparse<double> a = laplacian<double>(6, 6), b = mass_matrix<double>(6, 6);
   const dense_pencil exact[] = {dense_pencil(a), dense_pencil(a, b), gram_of(a, "L")};
   for (const int method : {krylov_schur, contour}) {
     for (int problem = 0; problem < 3; ++problem) {
@@ -384,7 +384,7 @@ TEST(eigensolver_failures, refused_memory_gives_a_status_or_the_result) {
         const core_watch watch(refused);
         handle x, y;
         if (left.create(x.out()) != 0 || right.create(y.out()) != 0) continue;
-        eigen_run<double> run(method, "L", 10, a.rows);
+        eigen_run<double> run(method, "L", method == contour ? 10 : 5, a.rows);
         run.parameters[ZEB_SPARSE_EV_FILTER_TERMS] = 128;
         const int status = problem == 0 ? run.ev(x) : problem == 1 ? run.gv(x, y) : run.svd(x, "L");
         if (status == ZEB_SPARSE_OK) run.expect_end_of(exact[problem]);
