@@ -58,9 +58,12 @@ template <class T>
 void found_pairs<T>::purify(T* x, T value, const T* r) const {
   vectors_.project(r, x_.data(), count(), h_.data());
   for (int i = 0; i < count(); ++i) {
-    // Of an equal value any share is good.
-    const T share = h_[i] / (values_[i] - value);
-    h_[i] = std::abs(share) < std::sqrt(std::numeric_limits<T>::epsilon()) ? share : 0;
+    // To take out more than `hide` has let in makes x less orthogonal. Of an equal value any share
+    // is good.
+    const T share = h_[i] / (values_[i] - value), let_in = h_[i] / (values_[i] - elsewhere_);
+    const bool stays_apart =
+        std::abs(share - let_in) < std::sqrt(std::numeric_limits<T>::epsilon());
+    h_[i] = stays_apart ? share : 0;
   }
   vectors_.subtract_columns(x_.data(), count(), h_.data(), x);
 }

@@ -170,6 +170,22 @@ TYPED_TEST(eigen_sweep, copies_are_orthonormal_however_loose_the_tolerance) {
   EXPECT_LE(relative_error(product('T', x, 'N', x), identity<double>(11)), 100 * epsilon<T>);
 }
 
+/// What rounding leaves of that value is large beside the others.
+TEST(krylov_schur, copies_are_free_of_a_value_that_dominates) {
+  sparse<double> a = closed_loops<double>();
+  for (const int i : {0, 1}) {
+    for (const int j : {0, 1}) a.entries.push_back({i, j, i == j ? 1e11 : -1e11});
+  }
+  const dense_pencil exact(a);
+  eigen_run<double> run(krylov_schur, "L", 5, a.rows);
+  const core_watch watch;
+  ASSERT_EQ(run.ev(stored_matrix(a)), ZEB_SPARSE_OK);
+  EXPECT_LT(watch.requests, 2000);
+  expect_right(run, exact);
+  for (const double residual : run.true_residuals(exact))
+    EXPECT_LE(residual, 100 * epsilon<double> * exact.spectrum.back());
+}
+
 /// A grid whose opposite edges are joined.
 sparse<double> torus(int across, int down, double diagonal) {
   sparse<double> result{across * down, across * down};
