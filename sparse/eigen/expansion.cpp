@@ -73,7 +73,9 @@ double krylov_basis<T>::noise() const {
 template <class T>
 bool krylov_basis<T>::is_breakdown(double image_norm) const {
   if (use_ == basis_use::krylov_schur) {
-    return coupling_ < threshold_ || coupling_ <= 0.1 * image_norm;
+    // A residual that is only rounding has no direction of its own.
+    const double rounding = std::numeric_limits<T>::epsilon() * largest_image_;
+    return coupling_ < threshold_ || coupling_ <= std::max(0.1 * image_norm, rounding);
   }
   // The couplings tell the width of the spectrum, wherever it lies. Judged by the operator's norm,
   // a narrow one far from 0 would end the run before its ends are found.

@@ -37,6 +37,15 @@ sparse<T> random_diagonal(int order, int seed, double largest) {
   return diagonal<T>(order, [&](int) { return std::pow(largest, (numbers() + 1) / 2); });
 }
 
+template <class T>
+sparse<T> every_entry_of(const matrix<T>& full) {
+  sparse<T> result{full.rows(), full.columns()};
+  for (int i = 0; i < full.rows(); ++i) {
+    for (int j = 0; j < full.columns(); ++j) result.entries.push_back({i, j, full(i, j)});
+  }
+  return result;
+}
+
 /// A path whose first link is 1e5 times as stiff as the others.
 template <class T>
 sparse<T> stiff_path(int order) {
@@ -289,17 +298,25 @@ TYPED_TEST(eigen_sweep, a_value_beyond_the_rank_is_zero) {
   // Of rank 5, where one value is much larger than the others.
   const matrix<T> left = dense_of(random_data<T>(60, 5, 1, 3)),
                   right = dense_of(random_data<T>(5, 40, 2, 3));
-  const matrix<T> full = product('N', left, 'N', right);
-  sparse<T> a{60, 40};
-  for (int i = 0; i < 60; ++i) {
-    for (int j = 0; j < 40; ++j) a.entries.push_back({i, j, full(i, j)});
-  }
+  const sparse<T> a = every_entry_of(product('N', left, 'N', right));
   for (const std::string side : {"L", "R"}) {
     const dense_pencil exact = gram_of(a, side);
     eigen_run<T> run(krylov_schur, "L", 6, exact.a.rows());
     ASSERT_EQ(run.svd(stored_matrix(a), side), ZEB_SPARSE_OK);
     expect_right(run, exact);
   }
+}
+
+/// In which the matrix leaves nothing but rounding, here far above the tolerance.
+TYPED_TEST(eigen_sweep, a_null_space_has_orthonormal_vectors) {
+  using T = TypeParam;
+  const matrix<T> factor = dense_of(random_data<T>(128, 2, 1, 1e6));
+  const sparse<T> a = every_entry_of(product('N', factor, 'T', factor));
+  eigen_run<T> run(krylov_schur, "S", 90, a.rows);
+  ASSERT_EQ(run.ev(stored_matrix(a)), ZEB_SPARSE_OK);
+  expect_right(run, dense_pencil(a));
+  const matrix<double> x = run.vectors();
+  EXPECT_LE(relative_error(product('T', x, 'N', x), identity<double>(90)), 20 * epsilon<T>);
 }
 
 TYPED_TEST(eigen_sweep, residuals_at_the_iteration_limit_are_the_true_ones) {
