@@ -262,6 +262,8 @@ class krylov_schur_search {
   /// The basis is rotated by Q, since it is Q^T T Q that the projected matrix keeps.
   void restart(int converged) {
     int kept = std::min(m_ - 2, std::max(1, converged / 2) + std::max(converged, m_ / 2));
+    if (!is_symmetric() && kept > 0)
+      bring_forward(m_, &basis_.projected(0, 0), kept, end_, q_.data());
     if (cuts_a_block(kept)) ++kept;
     std::fill_n(&basis_.projected(0, kept), elements(m_, m_ - kept), T{0});
     // Lanczos finds this row again as it orthogonalizes the next column.

@@ -33,6 +33,7 @@ void reduce_to_tridiagonal(int m, T* t, bool is_tridiagonal, T* d, T* e, T* q) {
   std::copy_n(t, elements(m, m), q);
 }
 
+/// T with the Schur vectors Q.
 template <class T>
 class schur_form {
  public:
@@ -45,11 +46,14 @@ class schur_form {
         wi_(m),
         select_(m),
         iwork_(m),
-        work_(elements(m, 3)) {
+        work_(elements(m, 3)) {}
+
+  /// Of any T, and whatever Q holds.
+  void compute() {
     int sorted = 0;
     require(0 == with_queried_work<T>([&](T* work, int lwork, int* info) {
-              core::gees('V', 'N', nullptr, m, t, m, &sorted, wr_.data(), wi_.data(), q, m, work,
-                         lwork, select_.data(), info);
+              core::gees('V', 'N', nullptr, m_, t_, m_, &sorted, wr_.data(), wi_.data(), q_, m_,
+                         work, lwork, select_.data(), info);
             }));
   }
 
@@ -123,12 +127,15 @@ void solve_symmetric_projection(int m, T* t, bool is_tridiagonal, spectrum_end e
 template <class T>
 void solve_general_projection(int m, T* t, int k0, spectrum_end end, T* q, T* y, T* imaginary) {
   schur_form<T> schur(m, t, q, end);
-  const auto worth_keeping =
-      std::min(3 * std::int64_t{m} / 5, std::max(m / 3, k0) + 2 * std::int64_t{k0 / 3});
-  if (worth_keeping > 0) schur.bring_forward(static_cast<int>(worth_keeping));
+  schur.compute();
   schur.bring_forward(std::min(k0, m));
   std::copy_n(schur.imaginary_parts().data(), m, imaginary);
   schur.eigenvectors(y);
+}
+
+template <class T>
+void bring_forward(int m, T* t, int count, spectrum_end end, T* q) {
+  schur_form<T>(m, t, q, end).bring_forward(count);
 }
 
 template <class T>
@@ -147,6 +154,7 @@ bool solve_symmetric_pencil(int m, T* a, T* b, spectrum_end end, T* z) {
 #define ZEB_INSTANTIATE_PROJECTED(p, T, R)                                        \
   template void solve_symmetric_projection(int, T*, bool, spectrum_end, T*);      \
   template void solve_general_projection(int, T*, int, spectrum_end, T*, T*, T*); \
+  template void bring_forward(int, T*, int, spectrum_end, T*);                    \
   template bool solve_symmetric_pencil(int, T*, T*, spectrum_end, T*);
 ZEB_FOR_REAL_TYPES(ZEB_INSTANTIATE_PROJECTED)
 

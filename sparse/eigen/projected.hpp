@@ -11,12 +11,16 @@ namespace zeb::sparse::eigen {
 template <class T>
 void solve_symmetric_projection(int m, T* t, bool is_tridiagonal, spectrum_end end, T* q);
 
-/// T becomes its real Schur form, with the k0 wanted values first and the next best after them. Q
-/// holds the Schur vectors, and Y the eigenvectors with a largest element of 1. Two complex values
-/// that are conjugate stay together, with the positive imaginary part first; their columns of Y are
-/// the real and the imaginary part of one vector.
+/// T becomes its real Schur form, with the k0 wanted values first. Q holds the Schur vectors,
+/// and Y the eigenvectors with a largest element of 1. Two complex values that are conjugate stay
+/// together, with the positive imaginary part first; their columns of Y are the real and the
+/// imaginary part of one vector.
 template <class T>
 void solve_general_projection(int m, T* t, int k0, spectrum_end end, T* q, T* y, T* imaginary);
+
+/// Reorders such a T, and Q with it, so that the `count` best values come first.
+template <class T>
+void bring_forward(int m, T* t, int count, spectrum_end end, T* q);
 
 /// A becomes diagonal, ordered from the wanted end, and Z holds the eigenvectors of the pencil
 /// (A, B), so that Z^T B Z is the identity. B is overwritten. False if it is not positive definite.

@@ -264,6 +264,19 @@ TEST(krylov_schur, small_values_do_not_pass_for_copies_of_zero) {
   for (const double value : run.e) EXPECT_NEAR(value, 0, 1e-14);
 }
 
+/// With any others beside the best this problem takes 65 iterations, and without them 47.
+TEST(krylov_schur, a_restart_of_a_pencil_keeps_the_best_vectors) {
+  const sparse<double> a = laplacian<double>(300), b = mass_matrix<double>(300, 1);
+  eigen_run<double> run(krylov_schur, "S", 1, 300);
+  run.parameters[ZEB_SPARSE_EV_ITERATIONS] = 55;
+  ASSERT_EQ(run.gv(stored_matrix(a), stored_matrix(b)), ZEB_SPARSE_OK);
+  EXPECT_LE(run.res[0], 1e-8);
+
+  // The shortest basis keeps none.
+  run.parameters[ZEB_SPARSE_EV_BASIS] = 2;
+  EXPECT_EQ(run.gv(stored_matrix(a), stored_matrix(b)), ZEB_SPARSE_OK);
+}
+
 /// The last of these lie below the rounding of the first, and any may seem to be missing.
 TEST(krylov_schur, rounding_is_not_searched_for_copies) {
   const auto a = diagonal<float>(100, [](int i) { return std::pow(0.56, i); });
