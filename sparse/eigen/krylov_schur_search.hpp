@@ -157,12 +157,15 @@ class krylov_schur_search {
       largest_value = std::max(largest_value, std::abs(double{basis_.projected(i, i)}));
 
     int converged = 0;
+    only_rounding_is_left_ = true;
     for (int i = 0; i < k0_; ++i) {
       if (!is_wanted(i)) continue;
       const double imaginary = std::abs(imaginary_[i]), estimate = estimated_residual(i);
       if (imaginary > 0.001 * largest_value)
         require(!is_last_ && note_residual(i, estimate) >= threshold());
-      converged += note_residual(i, estimate + imaginary) < threshold();
+      const double residual = note_residual(i, estimate + imaginary);
+      converged += residual < threshold();
+      only_rounding_is_left_ &= residual == -HUGE_VAL;
     }
     return converged;
   }
@@ -252,11 +255,13 @@ class krylov_schur_search {
     return all_pass;
   }
 
-  /// What a B x of this length, far shorter than B allows, has lost as x was rounded.
+  /// What a B x of this length, far shorter than B allows, has lost as x was rounded. The rounding
+  /// of the operator counts too, but only once further iterations have nothing else to remove.
   double rounding_in_metric(int i, double length) const {
     if (is_symmetric()) return 0;
-    const double relative = std::numeric_limits<T>::epsilon() * largest_of_b_ / length;
-    return relative * basis_.vectors().norm(pairs_.vector(i)) * std::abs(pairs_.values[i]);
+    const double rounding = std::numeric_limits<T>::epsilon() * std::abs(pairs_.values[i]);
+    return largest_of_b_ / length * basis_.vectors().norm(pairs_.vector(i)) *
+           (only_rounding_is_left_ ? rounding_of_values() : rounding);
   }
 
   /// The basis is rotated by Q, since it is Q^T T Q that the projected matrix keeps.
@@ -289,6 +294,8 @@ class krylov_schur_search {
 
   int iterations_ = 0;
   bool is_last_ = false;
+  /// In the estimates of the last iteration.
+  bool only_rounding_is_left_ = false;
   /// Unless a pencil has shown that it is not.
   bool is_definite_ = true;
 };

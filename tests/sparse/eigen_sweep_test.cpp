@@ -253,15 +253,22 @@ TYPED_TEST(eigen_sweep, a_pencil_with_few_values_gives_all_copies) {
   run.expect_end_of(dense_pencil(a, b));
 }
 
-/// A search must not end because the vectors of an early iteration turn out not to be wanted.
-TEST(krylov_schur, small_values_do_not_pass_for_copies_of_zero) {
-  const auto a = diagonal<double>(100, [](int i) { return i % 4; }),
-             b = diagonal<double>(100, [](int i) { return std::pow(10, 0.06 * (i * 37 % 100)); });
-  eigen_run<double> run(krylov_schur, "S", 20, 100);
-  run.parameters[ZEB_SPARSE_EV_CHECK_ALWAYS] = 1;
-  run.parameters[ZEB_SPARSE_EV_ITERATIONS] = 1000;
-  ASSERT_EQ(run.gv(stored_matrix(a), stored_matrix(b)), ZEB_SPARSE_OK);
-  for (const double value : run.e) EXPECT_NEAR(value, 0, 1e-14);
+/// A search must not end because the vectors of an early iteration turn out not to be wanted, nor
+/// go on for ever because the residual of a zero never gets as small as such small values ask.
+TEST(krylov_schur, an_uneven_pencil_gives_all_copies_of_zero) {
+  const auto a = diagonal<double>(100, [](int i) { return i % 4; });
+  for (const auto& [step, always] : {std::pair(0.04, 0), {0.06, 1}}) {
+    SCOPED_TRACE(step);
+    const auto b =
+        diagonal<double>(100, [=](int i) { return std::pow(10, step * (i * 37 % 100)); });
+    eigen_run<double> run(krylov_schur, "S", 20, 100);
+    run.parameters[ZEB_SPARSE_EV_CHECK_ALWAYS] = always;
+    const core_watch watch;
+    ASSERT_EQ(run.gv(stored_matrix(a), stored_matrix(b)), ZEB_SPARSE_OK);
+    // Each iteration makes several, and the limit allows 10000.
+    EXPECT_LT(watch.requests, 30000);
+    for (const double value : run.e) EXPECT_NEAR(value, 0, 1e-14);
+  }
 }
 
 /// With any others beside the best this problem takes 65 iterations, and without them 47.
