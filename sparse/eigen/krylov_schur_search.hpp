@@ -150,7 +150,7 @@ class krylov_schur_search {
   }
 
   /// Returns how many of the wanted pairs seem to have converged. Rounding and a short basis make
-  /// complex values of real ones for a while, but one that stays is of a B that is not definite.
+  /// complex values of real ones for a while, but not with the vectors of a definite B.
   int estimate_residuals() {
     double largest_value = 0;
     for (int i = 0; i < m_; ++i)
@@ -161,8 +161,9 @@ class krylov_schur_search {
     for (int i = 0; i < k0_; ++i) {
       if (!is_wanted(i)) continue;
       const double imaginary = std::abs(imaginary_[i]), estimate = estimated_residual(i);
-      if (imaginary > 0.001 * largest_value)
-        require(!is_last_ && note_residual(i, estimate) >= threshold());
+      const bool is_complex = imaginary > 0.001 * largest_value;
+      if (is_complex && (is_last_ || note_residual(i, estimate) < threshold()))
+        require(form_pencil_vectors());
       const double residual = note_residual(i, estimate + imaginary);
       converged += residual < threshold();
       only_rounding_is_left_ &= residual == -HUGE_VAL;

@@ -375,6 +375,20 @@ TYPED_TEST(eigen_sweep, the_units_of_a_pencil_cost_no_restarts) {
   }
 }
 
+/// Its values look complex on so short a basis, and their residuals pass so loose a tolerance.
+TEST(krylov_schur, a_short_basis_does_not_condemn_a_sound_pencil) {
+  const auto a = changed<double>(grid_matrix({40}), [](int i, int j, double value) {
+    return value * (1 << i % 3 * 3) * (1 << j % 3 * 3);
+  });
+  const auto b = diagonal<double>(40, [](int i) { return 1 << i % 3 * 6; });
+  for (const char* which : {"L", "S"}) {
+    eigen_run<double> run(krylov_schur, which, 5, 40);
+    run.parameters[ZEB_SPARSE_EV_TOLERANCE] = 1;
+    ASSERT_EQ(run.gv(stored_matrix(a), stored_matrix(b)), ZEB_SPARSE_OK);
+    run.expect_end_of(dense_pencil(a, b));
+  }
+}
+
 TEST(krylov_schur, a_pencil_without_real_values_ends_with_a_status) {
   // Each block of two has the values i and -i.
   sparse<double> a{40, 40}, b = diagonal<double>(40, [](int i) { return i % 2 ? -1 : 1; });
