@@ -78,7 +78,8 @@ ZEB_DECLARE_REAL(ZEB_SPARSE_EV, zeb_sparse_, _ev_i4)
 
 /// zeb_sparse_?_gv_i4: A x = lambda B x, with a positive definite B of A's format, base and
 /// descriptor, which must be as for the contour method. UNSUPPORTED if B cannot be factorized. The
-/// vectors are B-orthonormal.
+/// vectors are B-orthonormal. A value may be off by its residual times the square root of B's
+/// condition, which an uneven diagonal makes large.
 ///
 /// Krylov-Schur gives FAILED if a wanted value is complex, as it may be for a B that is not
 /// definite.
