@@ -19,23 +19,26 @@ long arpack_eigenpairs(const reverse_problem& problem, eigen_request request) {
   // Exact shifts, restarts, mode.
   int settings[11] = {1, 0, 10000, 1, 0, 0, inverts ? 3 : problem.b ? 2 : 1};
   long products = 0;
+  const auto multiply = [&](const vector_map& matrix, const double* x, double* y) {
+    ++products;
+    matrix(x, y);
+  };
   while (true) {
     dsaupd_c(&wish, kind, n, end, k0, request.tolerance, residual.data(), basis, v.data(), n,
              settings, places, vectors.data(), work.data(), work_length, &info);
     if (wish != 1 && wish != -1 && wish != 2) break;
     double *x = &vectors[places[0] - 1], *y = &vectors[places[1] - 1];
     if (wish == 2) {
-      problem.b(x, y);
+      multiply(problem.b, x, y);
       continue;
     }
     if (!request.may_go_on()) return products;
-    ++products;
     if (inverts) {
-      if (wish == -1) problem.b(x, bx.data());  // Later the solver has it already.
+      if (wish == -1) multiply(problem.b, x, bx.data());  // Later the solver has it already.
       problem.solve_a(wish == -1 ? bx.data() : &vectors[places[2] - 1], y);
       continue;
     }
-    problem.a(x, y);
+    multiply(problem.a, x, y);
     if (problem.b) {
       std::copy_n(y, n, x);  // A pencil wants A x back in place of x.
       problem.solve_b(x, y);

@@ -26,7 +26,7 @@ struct reverse_problem {
   vector_map a, b = {}, solve_b = {}, solve_a = {};
 };
 
-/// All return the number of products with the operator.
+/// All return the number of products with a vector, for a pencil those with either matrix.
 long arpack_eigenpairs(const reverse_problem& problem, eigen_request request);
 
 /// Of a zero-based matrix, or with `gram` of A^T A. The result runs the solver on a copy made now.
