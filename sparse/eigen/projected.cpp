@@ -60,12 +60,11 @@ class schur_form {
   /// Moves the `count` best values to the front. Those that equal the last of them come along, but
   /// never before a better one.
   void bring_forward(int count) {
-    for (int j = 0; j < m_; ++j) wr_[j] = rank(j);
-    std::nth_element(wr_.begin(), wr_.begin() + count - 1, wr_.end());
-    const T last = wr_[count - 1];
-    if (reorder([=](T value) { return value <= last; }) > count) {
-      reorder([=](T value) { return value < last; });
-    }
+    T last = rank_of_last(count);
+    if (reorder([=](T value) { return value <= last; }) <= count) return;
+    // The first reordering has moved the values by their rounding.
+    last = rank_of_last(count);
+    reorder([=](T value) { return value < last; });
   }
 
   /// Of the values in their present order; that of the first of a pair is positive.
@@ -82,6 +81,13 @@ class schur_form {
   /// Lower is better.
   T rank(int j) const {
     return end_ == spectrum_end::smallest ? *at(t_, m_, j, j) : -*at(t_, m_, j, j);
+  }
+
+  /// Of the `count` best ones.
+  T rank_of_last(int count) {
+    for (int j = 0; j < m_; ++j) wr_[j] = rank(j);
+    std::nth_element(wr_.begin(), wr_.begin() + count - 1, wr_.end());
+    return wr_[count - 1];
   }
 
   /// Returns the order of the leading block.

@@ -375,6 +375,28 @@ TYPED_TEST(eigen_sweep, the_units_of_a_pencil_cost_no_restarts) {
   }
 }
 
+/// Rounding tells the copies of a value apart, or makes a complex pair of them.
+TEST(krylov_schur, a_pencil_in_uneven_units_keeps_all_copies) {
+  for (const int side : {4, 5}) {
+    for (const int stride : {1, 3, 7}) {
+      const auto unit = [=](int i) { return 1 << i * stride % 8; };
+      const auto a = changed<double>(grid_matrix({side, side}), [=](int i, int j, double value) {
+        return value * unit(i) * unit(j);
+      });
+      const auto b = diagonal<double>(a.rows, [=](int i) { return unit(i) * unit(i); });
+      const dense_pencil exact(a, b);
+      for (int k0 = 1; k0 <= a.rows; ++k0) {
+        for (const char* which : {"L", "S"}) {
+          SCOPED_TRACE(describe(side, stride, k0, which));
+          eigen_run<double> run(krylov_schur, which, k0, a.rows);
+          ASSERT_EQ(run.gv(stored_matrix(a), stored_matrix(b)), ZEB_SPARSE_OK);
+          run.expect_end_of(exact);
+        }
+      }
+    }
+  }
+}
+
 /// Its values look complex on so short a basis, and their residuals pass so loose a tolerance.
 TEST(krylov_schur, a_short_basis_does_not_condemn_a_sound_pencil) {
   const auto a = changed<double>(grid_matrix({40}), [](int i, int j, double value) {
