@@ -157,17 +157,18 @@ class krylov_schur_search {
       largest_value = std::max(largest_value, std::abs(double{basis_.projected(i, i)}));
 
     int converged = 0;
-    only_rounding_is_left_ = true;
+    bool seems_complex = false, only_rounding_is_left = true;
     for (int i = 0; i < k0_; ++i) {
       if (!is_wanted(i)) continue;
       const double imaginary = std::abs(imaginary_[i]), estimate = estimated_residual(i);
       const bool is_complex = imaginary > 0.001 * largest_value;
-      if (is_complex && (is_last_ || note_residual(i, estimate) < threshold()))
-        require(form_pencil_vectors());
+      seems_complex |= is_complex && (is_last_ || note_residual(i, estimate) < threshold());
       const double residual = note_residual(i, estimate + imaginary);
       converged += residual < threshold();
-      only_rounding_is_left_ &= residual == -HUGE_VAL;
+      only_rounding_is_left &= residual == -HUGE_VAL;
     }
+    idle_iterations_ = only_rounding_is_left ? idle_iterations_ + 1 : 0;
+    if (seems_complex) require(form_pencil_vectors());
     return converged;
   }
 
@@ -185,7 +186,10 @@ class krylov_schur_search {
     if (checks || (is_last_ && vectors != 0)) form_vectors();
     // The vectors of a pencil may show that none was wanted after all.
     if (count_wanted() == 0) return has_reached_the_worst();
-    return checks ? true_residuals_pass() : seems_done && always == 0 && vectors == 0;
+    // Where only rounding is left, the true residuals may stay a little larger for ever.
+    constexpr int most_idle = 5;
+    return checks ? true_residuals_pass() || idle_iterations_ > most_idle
+                  : seems_done && always == 0 && vectors == 0;
   }
 
   /// Whether the best pair that is left just equals the worst one found. Near the rounding of the
@@ -262,7 +266,7 @@ class krylov_schur_search {
     if (is_symmetric()) return 0;
     const double rounding = std::numeric_limits<T>::epsilon() * std::abs(pairs_.values[i]);
     return largest_of_b_ / length * basis_.vectors().norm(pairs_.vector(i)) *
-           (only_rounding_is_left_ ? rounding_of_values() : rounding);
+           (idle_iterations_ > 0 ? rounding_of_values() : rounding);
   }
 
   /// The basis is rotated by Q, since it is Q^T T Q that the projected matrix keeps.
@@ -295,8 +299,8 @@ class krylov_schur_search {
 
   int iterations_ = 0;
   bool is_last_ = false;
-  /// In the estimates of the last iteration.
-  bool only_rounding_is_left_ = false;
+  /// The last ones, as far as the estimates had nothing but rounding left.
+  int idle_iterations_ = 0;
   /// Unless a pencil has shown that it is not.
   bool is_definite_ = true;
 };
