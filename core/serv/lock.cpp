@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <thread>
@@ -34,11 +35,13 @@ void zeb_serv_thread_yield() noexcept {
   constexpr double least_slice = 1e-3;
   // In lost times: to look again may cost a slice.
   constexpr int believed_for = 20;
+  // Beyond that it was the process that stood still, and the processors may be free since.
+  constexpr double longest_loss = 0.1;
   if (zeb_serv_is_crowded()) return std::this_thread::sleep_for(std::chrono::microseconds(20));
   const double start = zeb_serv_dsecnd();
   std::this_thread::yield();
-  const double end = zeb_serv_dsecnd();
-  if (end - start > least_slice) crowded_until = end + believed_for * (end - start);
+  const double end = zeb_serv_dsecnd(), lost = std::min(end - start, longest_loss);
+  if (lost > least_slice) crowded_until = end + believed_for * lost;
 }
 
 void zeb_serv_inspector_suppress() noexcept {}

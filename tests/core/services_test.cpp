@@ -1,4 +1,6 @@
+#include <atomic>
 #include <chrono>
+#include <climits>
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
@@ -11,7 +13,19 @@
 #include "tests/support/core_watch.hpp"
 #include "zeb_core/lapack/qr.hpp"
 #include "zeb_core/serv.hpp"
+#include "zeb_core/spin_wait.hpp"
 #include "zeb_core/verbose.hpp"
+
+namespace {
+std::atomic<double> hours_ahead;
+std::atomic<int> readings_before_a_stop = INT_MAX;
+}  // namespace
+
+/// As if the process had been stopped for an hour after so many readings.
+double zeb_serv_dsecnd() noexcept {
+  if (--readings_before_a_stop == 0) hours_ahead = hours_ahead + 1;
+  return ZEB_CORES_OWN(zeb_serv_dsecnd)() + 3600 * hours_ahead;
+}
 
 namespace zeb::test {
 namespace {
@@ -75,6 +89,16 @@ TEST(lock_word, admits_one_holder_at_a_time) {
     }
   });
   EXPECT_EQ(count, 4000);
+}
+
+TEST(crowds, are_not_believed_in_for_long_after_a_stop) {
+  hours_ahead = hours_ahead + 1;  // Whatever other programs have done is forgotten.
+  readings_before_a_stop = 3;
+  zeb_serv_thread_yield();
+  EXPECT_LE(readings_before_a_stop, 0);
+  EXPECT_TRUE(zeb_serv_is_crowded());
+  hours_ahead = hours_ahead + 0.01;
+  EXPECT_FALSE(zeb_serv_is_crowded());
 }
 
 TEST(texts, are_cut_at_the_end_of_their_buffer) {
