@@ -1,6 +1,7 @@
 #include "entry/direct_solver/accuracy.hpp"
 
 #include <algorithm>
+#include <array>
 #include <cfloat>
 #include <cmath>
 #include <limits>
@@ -64,11 +65,6 @@ double largest_of(int n, Size size_of) {
 }
 
 template <class T>
-double maximum_norm(const T* x, int n) {
-  return largest_of(n, [=](int i) { return modulus(x[i]); });
-}
-
-template <class T>
 double maximum_norm(const T* x, const array<double>& weights) {
   return largest_of(weights.size(), [&](int i) { return modulus(x[i]) * weights[i]; });
 }
@@ -93,42 +89,67 @@ void for_each_in_row(const solver_state<T>& state, const T* values, int row, Bod
   }
 }
 
-/// The sums of all rows, from one pass over the matrix. Without x the terms are 0. `lengths` gets
+/// The sums of |a| and of |a| |x| over a row of op(A), for so many columns x.
+template <int columns>
+struct row_sums {
+  double entries = 0;
+  std::array<double, columns> terms = {};
+
+  void add(double entry, const std::array<double, columns>& x) {
+    entries += entry;
+    for (int k = 0; k < columns; ++k) terms[k] += entry * x[k];
+  }
+
+  row_sums& operator+=(const row_sums& other) {
+    entries += other.entries;
+    for (int k = 0; k < columns; ++k) terms[k] += other.terms[k];
+    return *this;
+  }
+};
+
+/// The sums of all rows, from one pass over the matrix for up to `width` columns. `lengths` gets
 /// the rows' numbers of entries, if it has room.
-template <class T>
-array<row_sums> add_up_rows(solver_call<T>& call, const T* x, const array<int>& lengths = {}) {
+template <int width, class T>
+array<row_sums<width>> add_up_rows(solver_call<T>& call, const T* columns, int count,
+                                   const array<int>& lengths = {}) {
   constexpr int least_rows = 20000;
   const solver_state<T>& state = call.state;
+  const int n = state.nrows;
+  // Side by side, so that an entry finds those of its row together.
+  using sizes = std::array<double, width>;
+  array<sizes> x(n, sizes{});
+  for (int k = 0; k < count; ++k) {
+    const T* const column = at(columns, n, 0, k);
+    for (int i = 0; i < n; ++i) x[i][k] = cabs1(column[i]);
+  }
+
   const T* const values = call.values();
   const bool is_triangle = !is_unsymmetric(state.type), transposed = call.solving.system != 0;
   const bool counts_for_row = is_triangle || !transposed,
              counts_for_column = is_triangle || transposed, counts = !lengths.empty();
-  array<row_sums> sums(state.nrows, row_sums{});
-  const auto size_of_x = [=](int i) { return x == nullptr ? 0 : double{cabs1(x[i])}; };
+  array<row_sums<width>> sums(n, row_sums<width>{});
   const auto add_rows = [&](share rows) {
     for (int i = rows.first; i < rows.end(); ++i) {
-      const double x_of_row = size_of_x(i);
-      row_sums sum;
+      row_sums<width> sum;
       int length = 0;
       for_each_in_row(state, values, i, [&](int j, T value) {
         const double size = modulus(value);
         if (counts_for_column && !(is_triangle && i == j)) {
-          sums[j].add(size, x_of_row);
+          sums[j].add(size, x[i]);
           if (counts) ++lengths[j];
         }
-        sum.add(size, size_of_x(j));
+        sum.add(size, x[j]);
         ++length;
       });
       if (!counts_for_row) continue;
-      sums[i].entries += sum.entries;
-      sums[i].terms += sum.terms;
+      sums[i] += sum;
       if (counts) lengths[i] += length;
     }
   };
   // Columns get their entries from all rows, so these cannot be shared out.
-  const int sections = counts_for_column ? 1 : std::min(call.threads, state.nrows / least_rows);
-  core::run_sections(
-      sections, [&](int index, int count) { add_rows(balanced_share(index, count, state.nrows)); });
+  const int sections = counts_for_column ? 1 : std::min(call.threads, n / least_rows);
+  core::run_sections(sections,
+                     [&](int index, int shares) { add_rows(balanced_share(index, shares, n)); });
   return sums;
 }
 
@@ -194,73 +215,81 @@ bool accuracy<T>::measure_again(double most_left) {
 
 template <class T>
 auto accuracy<T>::measure() -> array<column_record> {
-  constexpr int least_values = 20000;
+  constexpr int least_values = 20000, most_in_pass = 8;
   multiply_by_matrix(call_, call_.x, residual_.data());
-  array<column_record> columns(call_.nrhs);
-  columns[0] = measure_column(0);  // It brings the weights.
+  const int nrhs = call_.nrhs,
+            threads = residual_.size() < least_values ? 1 : std::min(call_.threads, nrhs),
+            passes = std::max(threads, blocks_for(nrhs, most_in_pass));
+  array<column_record> records(nrhs);
+  const auto measure_in_pass = [&](int pass) {
+    const share columns = balanced_share(pass, passes, nrhs);
+    column_record* const first = &records[columns.first];
+    if (columns.count == 1) return measure_columns<1>(columns, first);
+    columns.count <= 4 ? measure_columns<4>(columns, first)
+                       : measure_columns<most_in_pass>(columns, first);
+  };
+  const int done = weights_ ? 0 : 1;
+  if (done > 0) measure_in_pass(0);  // It brings the weights.
   refusal_relay relay;
-  const int threads = residual_.size() < least_values ? 1 : call_.threads;
-  core::share_out_pieces(threads, call_.nrhs - 1, [&](int piece) {
-    relay.guard([&] { columns[piece + 1] = measure_column(piece + 1); });
-  });
+  core::share_out_pieces(threads, passes - done,
+                         [&](int piece) { relay.guard([&] { measure_in_pass(done + piece); }); });
   relay.pass_on();
-  return columns;
+  return records;
 }
 
 template <class T>
-auto accuracy<T>::measure_column(int index) -> column_record {
+template <int width>
+void accuracy<T>::measure_columns(share columns, column_record* records) {
   const int n = call_.state.nrows;
-  const T *const x = at(call_.x, n, 0, index), *const b = at(call_.b, n, 0, index);
-  T* const r = at(residual_.data(), n, 0, index);
-  for (int i = 0; i < n; ++i) r[i] -= b[i];
-  array<row_sums> sums;
-  if (!weights_) {
-    sums = weigh_rows(looks_at_rows_ ? x : nullptr);
-  } else if (looks_at_rows_) {
-    sums = add_up_rows(call_, x);
-  }
+  const bool counts = !weights_ && call_.state.may_have_long_rows[call_.solving.system != 0];
+  const array<int> lengths(counts ? n : 0, 0);
+  const array<row_sums<width>> sums =
+      add_up_rows<width>(call_, at(call_.x, n, 0, columns.first), columns.count, lengths);
+  if (!weights_) weigh_rows([&](int i) { return sums[i].entries; }, lengths);
 
-  column_record column;
-  column.rhs = maximum_norm(b, weights_);
-  column.residual = maximum_norm(r, weights_);
-  const double scale = maximum_norm(x, n) + column.rhs;
-  column.error = column.error_by_rows = column.residual == 0 ? 0 : column.residual / scale;
-  if (looks_at_rows_ && column.residual > 0) {
+  for (int k = 0; k < columns.count; ++k) {
+    const T* const b = at(call_.b, n, 0, columns.first + k);
+    T* const r = at(residual_.data(), n, 0, columns.first + k);
+    for (int i = 0; i < n; ++i) r[i] -= b[i];
+
+    column_record& column = records[k];
+    column.rhs = maximum_norm(b, weights_);
+    column.residual = maximum_norm(r, weights_);
+    if (column.residual == 0) continue;
+    const auto part = [&](int i) { return sums[i].terms[k] + modulus(b[i]); };
+    const double scale = largest_of(n, [&](int i) { return part(i) * weights_[i]; });
+    column.error = column.error_by_rows = column.residual / scale;
+    if (!looks_at_rows_) continue;
     const double least_part = negligible * epsilon<T> * scale;
     column.error_by_rows = largest_of(n, [&](int i) {
-      const double row = sums[i].entries, part = row > 0 ? sums[i].terms + modulus(b[i]) : 0;
-      return modulus(r[i]) * weights_[i] * (part > least_part * row ? row / part : 1 / scale);
+      const double row = sums[i].entries, own = row > 0 ? part(i) : 0;
+      return modulus(r[i]) * weights_[i] * (own > least_part * row ? row / own : 1 / scale);
     });
   }
-  return column;
 }
 
 /// A weight is one over the sum of the row. The rounding grows with the entries of a row, so a long
 /// one weighs less. A row of zeros weighs as much as the heaviest: no x makes up for what b has
 /// there.
 template <class T>
-array<row_sums> accuracy<T>::weigh_rows(const T* x) {
+template <class Sum>
+void accuracy<T>::weigh_rows(Sum sum_of, const array<int>& lengths) {
   const int n = call_.state.nrows;
-  bool& counts = call_.state.may_have_long_rows[call_.solving.system != 0];
-  const array<int> lengths(counts ? n : 0, 0);
-  array<row_sums> sums = add_up_rows(call_, x, lengths);
-
   weights_ = array<double>(n);
   bool has_zeros = false;
   for (int i = 0; i < n; ++i) {
-    const double length = counts ? std::max(1.0, lengths[i] / intolerable) : 1;
-    weights_[i] = 1 / std::max(sums[i].entries * length, DBL_MIN);
-    has_zeros |= sums[i].entries == 0;
+    const double length = lengths.empty() ? 1 : std::max(1.0, lengths[i] / intolerable);
+    weights_[i] = 1 / std::max(sum_of(i) * length, DBL_MIN);
+    has_zeros |= sum_of(i) == 0;
   }
   if (has_zeros) {
-    const double largest =
-        largest_of(n, [&](int i) { return sums[i].entries > 0 ? weights_[i] : 0; });
+    const double largest = largest_of(n, [&](int i) { return sum_of(i) > 0 ? weights_[i] : 0; });
     for (int i = 0; i < n; ++i) {
-      if (sums[i].entries == 0) weights_[i] = largest > 0 ? largest : 1;
+      if (sum_of(i) == 0) weights_[i] = largest > 0 ? largest : 1;
     }
   }
-  counts = std::ranges::any_of(lengths, [](int length) { return length > intolerable; });
-  return sums;
+  call_.state.may_have_long_rows[call_.solving.system != 0] =
+      std::ranges::any_of(lengths, [](int length) { return length > intolerable; });
 }
 
 template <class T>

@@ -1,26 +1,18 @@
-/// How good the solution of a call is: for each column the backward error |r| / (|x| + |b|), in the
-/// maximum norm and against the values of this call. Each row of r and b counts in proportion to
-/// the sum of the matrix's row, so that a large row hides no error in the others. Refinement goes
-/// by the same error of each row for itself, so that the small elements of x get their digits too.
+/// How good the solution of a call is: for each column the backward error, which is the largest |r|
+/// over the largest |A| |x| + |b|, with the values of this call. Each row counts in proportion to
+/// the sum of the matrix's row, so that neither a large row nor a large element of x hides an error
+/// in the others. Refinement goes by the same error of each row for itself, so that the small
+/// elements of x get their digits too.
 #pragma once
 
 #include "entry/direct_solver/phases.hpp"
+#include "zeb_core/split.hpp"
 
 namespace zeb::direct_solver {
 
 /// y := op(A) x for all columns of the call.
 template <class T>
 void multiply_by_matrix(solver_call<T>& call, const T* x, T* y);
-
-/// The sums of |a| and of |a| |x| over a row of op(A), for one column x.
-struct row_sums {
-  double entries = 0, terms = 0;
-
-  void add(double entry, double x) {
-    entries += entry;
-    terms += entry * x;
-  }
-};
 
 template <class T>
 class accuracy {
@@ -62,15 +54,16 @@ class accuracy {
   /// Of the best x so far.
   struct column_record {
     double rhs = 0, residual = 0, error = 0;
-    /// The same with each row's own part of x in place of the largest.
-    double error_by_rows = 0;
+    double error_by_rows = 0;  ///< The same with each row's own part of x in place of the largest.
     bool is_in_x = true;
     int idle_steps = 0;  ///< The last corrections, as far as they have not gained enough.
   };
 
   array<column_record> measure();
-  column_record measure_column(int index);
-  array<row_sums> weigh_rows(const T* x);
+  template <int width>
+  void measure_columns(share columns, column_record* records);
+  template <class Sum>
+  void weigh_rows(Sum sum_of, const array<int>& lengths);
   void report() const;
   double goal() const;
   bool is_tolerable(const column_record& column) const;

@@ -233,8 +233,8 @@ enum {
 /// type is positive definite, until one with a new factor has passed without either; no other is.
 /// A and its transpose are proven apart, a b of zeros proves neither, and after a failure nothing
 /// does. So pass the values that were factorized at least once. The measure is the backward error
-/// |b - A x| / (|A| |x| + |b|) of each column in the maximum norm, after every row of A and b has
-/// been divided by the sum of that row of |A|. x is refined if that is allowed, until each row for
+/// of each column: the largest |b - A x| over the largest |A| |x| + |b|, after every row has been
+/// divided by the sum of that row of |A|. x is refined if that is allowed, until each row for
 /// itself is right to a few roundings, since small elements of x need that. A step that makes x
 /// worse is taken back. The error is ZEB_KIV_INACCURATE
 ///

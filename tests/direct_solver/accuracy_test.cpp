@@ -140,6 +140,32 @@ TYPED_TEST(measured_solve, a_huge_row_hides_no_error_in_the_others) {
   }
 }
 
+// The same factor, in other units for every second unknown.
+TYPED_TEST(measured_solve, a_huge_unknown_hides_no_error_in_the_others) {
+  using T = TypeParam;
+  const double unit = std::is_same_v<real_t<T>, float> ? 1e2 : 1e6;
+  const auto size_of = [=](int i) { return i % 2 == 0 ? unit : 1 / unit; };
+  const int type = is_complex<T> ? 13 : 11;
+  const csr_matrix<T> a =
+      with_values(matrix_of_type<T>(type, grid{9, 8}),
+                  [&](int, int j, T value) { return value / number<T>(size_of(j)); });
+  const csr_matrix<T> near =
+      with_values(a, [](int i, int j, T value) { return i == j ? value * T(1.01) : value; });
+  const matrix<T> ones(a.rows, 1, T{1}, 0);
+  matrix<T> solution = ones;
+  solution.fill([&](int i, int) { return number<T>(size_of(i)); });
+  for (const int blocks : {0, 2, -80}) {
+    solver<T> s(type, near, {{ZEB_KIV_BLOCKS, blocks}});
+    ASSERT_EQ(s.run(12), 0);
+    s.set_matrix(a);
+    matrix<T> b = times(a, solution), x = b;
+    EXPECT_EQ(s.run(33, b, x), ZEB_KIV_INACCURATE) << blocks;
+    EXPECT_EQ(s.set({{ZEB_KIV_MOST_STEPS, 10}}).run(33, b, x), 0) << blocks;
+    x.fill([&](int i, int) { return x(i, 0) / number<T>(size_of(i)); });
+    EXPECT_TRUE(close(x, ones, 1000)) << blocks;
+  }
+}
+
 // Plain refinement would diverge: for each of these rows, the factor is off by a factor of 100.
 TYPED_TEST(measured_solve, a_factor_that_is_far_off_in_a_few_rows_is_enough) {
   using T = TypeParam;
