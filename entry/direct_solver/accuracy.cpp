@@ -175,6 +175,21 @@ accuracy<T>::accuracy(solver_call<T>& call, double tolerance)
 }
 
 template <class T>
+accuracy<T>::accuracy(solver_call<T>& call, const accuracy& whole, const array<int>& columns)
+    : call_(call),
+      tolerance_(whole.tolerance_),
+      looks_at_rows_(whole.looks_at_rows_),
+      weights_(std::span<const double>(whole.weights_)),
+      residual_(elements(call.state.nrows, call.nrhs)),
+      columns_(call.nrhs) {
+  const int n = call.state.nrows;
+  for (int k = 0; k < call.nrhs; ++k) {
+    std::copy_n(at(whole.residual(), n, 0, columns[k]), n, at(residual(), n, 0, k));
+    columns_[k] = whole.columns_[columns[k]];
+  }
+}
+
+template <class T>
 void accuracy<T>::save_best(T* best) const {
   const int n = call_.state.nrows;
   for (int j = 0; j < call_.nrhs; ++j) {
@@ -191,18 +206,22 @@ void accuracy<T>::restore_best(const T* best) const {
 }
 
 template <class T>
-bool accuracy<T>::measure_again(double most_left) {
+bool accuracy<T>::measure_again(const correction_limits& most) {
   const array<column_record> now = measure();
   const auto is_good = [&](const column_record& x) { return x.error <= goal() && is_tolerable(x); };
   for (int j = 0; j < call_.nrhs; ++j) {
     column_record& best = columns_[j];
+    if (is_finished(best, most)) {
+      best.is_in_x = false;
+      continue;
+    }
     // While x as a whole is off, some row may stay all wrong however much the others gain.
     const bool by_rows = is_good(best);
     const double before = by_rows ? best.error_by_rows : best.residual;
     double after = by_rows ? now[j].error_by_rows : now[j].residual;
     if (by_rows && !is_good(now[j])) after = INFINITY;
 
-    const double enough = is_tolerable(best) ? 0.5 : most_left;
+    const double enough = is_tolerable(best) ? 0.5 : most.most_left;
     const int idle_steps = after <= enough * before ? 0 : best.idle_steps + 1;
     const bool is_better = after < before;
     if (is_better) best = now[j];
@@ -304,19 +323,43 @@ double accuracy<T>::goal() const {
 }
 
 template <class T>
-bool accuracy<T>::is_finished(int most_idle_steps) const {
-  return std::ranges::all_of(columns_, [&](const column_record& column) {
-    const bool is_right =
-        !(column.error > goal()) && !(column.error_by_rows > rows_over_whole * goal());
-    return is_right || column.idle_steps >= (is_tolerable(column) ? 1 : most_idle_steps);
+bool accuracy<T>::is_idle(const column_record& column, const correction_limits& most) const {
+  return column.idle_steps >= (is_tolerable(column) ? 1 : most.idle_steps);
+}
+
+template <class T>
+bool accuracy<T>::is_finished(const column_record& column, const correction_limits& most) const {
+  const bool is_right =
+      !(column.error > goal()) && !(column.error_by_rows > rows_over_whole * goal());
+  return is_right || is_idle(column, most);
+}
+
+template <class T>
+template <class Predicate>
+array<int> accuracy<T>::columns_where(Predicate holds) const {
+  array<int> columns;
+  for (int j = 0; j < call_.nrhs; ++j) {
+    if (holds(columns_[j])) columns.push_back(j);
+  }
+  return columns;
+}
+
+template <class T>
+array<int> accuracy<T>::unfinished_columns(const correction_limits& most) const {
+  return columns_where([&](const column_record& column) { return !is_finished(column, most); });
+}
+
+template <class T>
+array<int> accuracy<T>::stalled_columns(const correction_limits& most) const {
+  return columns_where([&](const column_record& column) {
+    return !is_tolerable(column) && column.idle_steps >= most.idle_steps;
   });
 }
 
 template <class T>
-bool accuracy<T>::has_stalled(int most_idle_steps) const {
-  return std::ranges::any_of(columns_, [&](const column_record& column) {
-    return column.idle_steps >= most_idle_steps && !is_tolerable(column);
-  });
+void accuracy<T>::take_over(const accuracy& part, const array<int>& columns) {
+  for (std::size_t k = 0; k < columns.size(); ++k) columns_[columns[k]] = part.columns_[k];
+  report();
 }
 
 template <class T>

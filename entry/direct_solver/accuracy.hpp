@@ -14,12 +14,22 @@ namespace zeb::direct_solver {
 template <class T>
 void multiply_by_matrix(solver_call<T>& call, const T* x, T* y);
 
+/// Of corrections, and of those in a row that an inaccurate column may get in vain, since they
+/// leave more than the share `most_left` of its error.
+struct correction_limits {
+  int steps, idle_steps;
+  double most_left;
+};
+
 template <class T>
 class accuracy {
  public:
   /// Measures the call's x, and leaves the largest error in the report, as measure_again does. A
   /// caller that asks only for this relative error is held to no more.
   explicit accuracy(solver_call<T>& call, double tolerance = 0);
+
+  /// Takes from `whole` what it knows of these columns, which are those of the call.
+  accuracy(solver_call<T>& call, const accuracy& whole, const array<int>& columns);
 
   /// Copies the columns of x that are better than ever to `best`, before they are corrected; and
   /// brings back those that were better then.
@@ -28,15 +38,17 @@ class accuracy {
 
   /// Measures x after a correction. Returns whether a column is better than ever. The correction
   /// was in vain for one that keeps more than half of its error, or if it is still inaccurate, more
-  /// than the share `most_left`.
-  bool measure_again(double most_left);
+  /// than the limits allow. A column that was finished stays as it was, as it would alone.
+  bool measure_again(const correction_limits& most);
 
-  /// Whether another correction would help no column. One that is still inaccurate may have so many
-  /// in vain, one after another.
-  bool is_finished(int most_idle_steps) const;
+  /// The columns that another correction may help.
+  array<int> unfinished_columns(const correction_limits& most) const;
 
-  /// Whether a column has had them, and is still inaccurate.
-  bool has_stalled(int most_idle_steps) const;
+  /// Those that have had all that they may get in vain, and are still inaccurate.
+  array<int> stalled_columns(const correction_limits& most) const;
+
+  /// Replaces what is known of these columns by what a call with them alone has measured.
+  void take_over(const accuracy& part, const array<int>& columns);
 
   /// 0 or ZEB_KIV_INACCURATE, by the best of each column.
   int verdict() const;
@@ -66,7 +78,11 @@ class accuracy {
   void weigh_rows(Sum sum_of, const array<int>& lengths);
   void report() const;
   double goal() const;
+  bool is_finished(const column_record& column, const correction_limits& most) const;
+  bool is_idle(const column_record& column, const correction_limits& most) const;
   bool is_tolerable(const column_record& column) const;
+  template <class Predicate>
+  array<int> columns_where(Predicate holds) const;
 
   solver_call<T>& call_;
   double tolerance_;

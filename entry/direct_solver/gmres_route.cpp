@@ -4,6 +4,7 @@
 #include <limits>
 #include <utility>
 
+#include "entry/direct_solver/column_call.hpp"
 #include "entry/direct_solver/improvement.hpp"
 #include "entry/direct_solver/solve_routes.hpp"
 #include "zeb_core/blas.hpp"
@@ -77,28 +78,24 @@ class joint_corrections {
 }  // namespace
 
 template <class T>
-int iterate_gmres(solver_call<T>& call, int& steps) {
+int iterate_gmres(solver_call<T>& call, accuracy<T>& check, const array<int>& columns, int& steps) {
   const int n = call.state.nrows;
-  for (int j = 0; j < call.nrhs; ++j) {
-    solver_call<T> column = call;
-    column.nrhs = 1;
-    column.b = at(call.b, n, 0, j);
-    column.x = at(call.x, n, 0, j);
-    publish_for_solve(column, call.factor(), call.state, call.state.context);
-    accuracy<T> check(column);
-    if (check.verdict() == ZEB_KIV_SUCCESS) continue;
-
-    joint_corrections<T> corrections(column, check.weights());
-    const int error = correct_repeatedly(column, check, most, steps,
+  for (const int j : columns) {
+    column_call<T> column(call, 1, at(call.b, n, 0, j), at(call.x, n, 0, j));
+    accuracy<T> check_of_column(column);
+    joint_corrections<T> corrections(column, check_of_column.weights());
+    const int error = correct_repeatedly(column, check_of_column, most, steps,
                                          [&](T* residual) { return corrections.add(residual); });
+    check.take_over(check_of_column, array<int>(1, j));
     // A correction that is nothing but rounding ends the iteration, but is no failure.
     if (error != ZEB_KIV_SUCCESS && error != ZEB_KIV_INACCURATE) return error;
-    if (check.verdict() != ZEB_KIV_SUCCESS) break;
+    if (check_of_column.verdict() != ZEB_KIV_SUCCESS) break;
   }
   return ZEB_KIV_SUCCESS;
 }
 
-#define ZEB_INSTANTIATE(p, T, R) template int iterate_gmres(solver_call<T>&, int&);
+#define ZEB_INSTANTIATE(p, T, R) \
+  template int iterate_gmres(solver_call<T>&, accuracy<T>&, const array<int>&, int&);
 ZEB_FOR_ALL_TYPES(ZEB_INSTANTIATE)
 
 }  // namespace zeb::direct_solver

@@ -13,13 +13,6 @@ namespace zeb::direct_solver {
 template <class T>
 int refine(solver_call<T>& call, accuracy<T>& check);
 
-/// Of corrections, and of those in a row that an inaccurate column may get in vain, since they
-/// leave more than the share `most_left` of its error.
-struct correction_limits {
-  int steps, idle_steps;
-  double most_left;
-};
-
 /// Corrects x until no column gains any more, or the steps are used up, and leaves the best x of
 /// each column. The steps that led there are added to `steps`. `correct` gets the residual.
 template <class T, class Correct>
@@ -27,10 +20,10 @@ int correct_repeatedly(solver_call<T>& call, accuracy<T>& check, correction_limi
                        Correct correct) {
   const array<T> best(elements(call.state.nrows, call.nrhs));
   int error = 0, useful = 0;
-  for (int i = 1; i <= most.steps && error == 0 && !check.is_finished(most.idle_steps); ++i) {
+  for (int i = 1; i <= most.steps && error == 0 && !check.unfinished_columns(most).empty(); ++i) {
     check.save_best(best.data());
     error = correct(check.residual());
-    if (error == 0 && check.measure_again(most.most_left)) useful = i;
+    if (error == 0 && check.measure_again(most)) useful = i;
   }
   check.restore_best(best.data());
   steps += useful;
@@ -46,8 +39,9 @@ int correct_by_fused(solver_call<T>& call);
 template <class T>
 int iterate_cgs(solver_call<T>& call, T* x);
 
-/// Corrects one inaccurate column after another, until one stays so. Adds its steps to `steps`.
+/// Corrects one of these columns after another, until one stays inaccurate. Adds its steps to
+/// `steps`.
 template <class T>
-int iterate_gmres(solver_call<T>& call, int& steps);
+int iterate_gmres(solver_call<T>& call, accuracy<T>& check, const array<int>& columns, int& steps);
 
 }  // namespace zeb::direct_solver

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "entry/direct_solver/column_call.hpp"
 #include "entry/direct_solver/improvement.hpp"
 #include "entry/direct_solver/solve_routes.hpp"
 #include "zeb_core/define.hpp"
@@ -79,6 +80,21 @@ int correct(solver_call<T>& call, T* residual) {
   return is_fused ? correct_by_fused(call) : correction<T>(call, residual).run();
 }
 
+/// Improves all columns of the call.
+template <class T>
+int refine_together(solver_call<T>& call, accuracy<T>& check, const correction_limits& most) {
+  const bool iterates = call.solving.cgs_digits > 0;
+  int steps = 0;
+  int error = correct_repeatedly(call, check, most, steps,
+                                 [&](T* residual) { return correct(call, residual); });
+  if (iterates || error != 0) return error;
+
+  // Where it is the limit that has ended the refinement, the caller wants no more.
+  error = iterate_gmres(call, check, check.stalled_columns(most), steps);
+  call.state.params[ZEB_KIV_STEPS_DONE] = steps;
+  return error;
+}
+
 template <class R>
 int solving(zeb_kiv_context* context) {
   if (is_complex_type(context_of(context).mtype)) {
@@ -97,18 +113,25 @@ int refine(solver_call<T>& call, accuracy<T>& check) {
   const correction_limits most = {.steps = iterates ? most_runs : call.solving.most_steps,
                                   .idle_steps = 3,
                                   .most_left = iterates ? 0.9 : 0.3};
-  if (most.steps == 0 || check.is_finished(most.idle_steps)) return ZEB_KIV_SUCCESS;
-  int steps = 0;
-  int error = correct_repeatedly(call, check, most, steps,
-                                 [&](T* residual) { return correct(call, residual); });
-  if (iterates || error != 0) return error;
+  if (most.steps == 0) return ZEB_KIV_SUCCESS;
+  const array<int> columns = check.unfinished_columns(most);
+  const int n = call.state.nrows, count = static_cast<int>(columns.size());
+  if (count == 0) return ZEB_KIV_SUCCESS;
+  if (count == call.nrhs) return refine_together(call, check, most);
 
-  // Where it is the limit that has ended the refinement, the caller wants no more.
-  if (check.has_stalled(most.idle_steps)) {
-    error = iterate_gmres(call, steps);
-    check.measure_again(most.most_left);
+  // A correction costs a solve of all columns of its call, so the others are left out.
+  const array<T> b(elements(n, count)), x(b.size());
+  for (int k = 0; k < count; ++k) {
+    std::copy_n(at(call.b, n, 0, columns[k]), n, at(b.data(), n, 0, k));
+    std::copy_n(at(call.x, n, 0, columns[k]), n, at(x.data(), n, 0, k));
   }
-  call.state.params[ZEB_KIV_STEPS_DONE] = steps;
+  column_call<T> part(call, count, b.data(), x.data());
+  accuracy<T> check_of_part(part, check, columns);
+  const int error = refine_together(part, check_of_part, most);
+  for (int k = 0; k < count; ++k) {
+    std::copy_n(at(x.data(), n, 0, k), n, at(call.x, n, 0, columns[k]));
+  }
+  check.take_over(check_of_part, columns);
   return error;
 }
 

@@ -250,6 +250,33 @@ TEST(accuracy, the_first_plain_solve_vouches_for_a_factor) {
   }
 }
 
+// The factor is off only in the second half of the matrix, which only the second column touches.
+TEST(accuracy, only_the_columns_that_need_it_are_corrected) {
+  constexpr int n = 72, half = n / 2;
+  const csr_matrix<double> a = part_of(matrix_of_type<double>(11, grid{9, 8}),
+                                       [](int i, int j) { return (i < half) == (j < half); });
+  const csr_matrix<double> near = with_values(
+      a, [](int i, int j, double value) { return i == j && i >= half ? 1.01 * value : value; });
+  const matrix<double> numbers = right_hand_sides<double>(n, 3);
+  for (int route = 0; route <= ZEB_KIV_SOLVE_CHUNKS; ++route) {
+    solver<double> s(11, near, {{ZEB_KIV_SOLVE_PATH, route}});
+    ASSERT_EQ(s.run(12), 0);
+    s.set_matrix(a);
+    matrix<double> b = numbers, plain = b, x = b;
+    b.fill([&](int i, int j) { return (i < half) == (j != 1) ? numbers(i, j) : 0; });
+    EXPECT_EQ(s.run(33, b, plain), ZEB_KIV_INACCURATE);
+    EXPECT_EQ(s.set({{ZEB_KIV_MOST_STEPS, 10}}).run(33, b, x), 0);
+    EXPECT_LT(backward_error(a, x, b), 1e-15) << route;
+    for (const int column : {0, 2})
+      EXPECT_TRUE(std::equal(&x(0, column), &x(0, column) + n, &plain(0, column))) << route;
+
+    EXPECT_GT(s.parameters[ZEB_KIV_STEPS_DONE], 3);
+    EXPECT_GT(s.report().backward_error, 0);
+    EXPECT_EQ(s.state().nrhs, 3);
+    EXPECT_EQ(s.state().context.nrhs, 3);
+  }
+}
+
 // Against so large a multiple of the factor's matrix, every correction overflows.
 TEST(accuracy, a_correction_that_makes_x_worse_is_taken_back) {
   const csr_matrix<double> a = matrix_of_type<double>(11, grid{.nx = 9, .ny = 8, .unknowns = 2});

@@ -51,6 +51,28 @@ TEST(gmres, waits_for_no_other_column) {
   EXPECT_TRUE(close(x, b, 1));
 }
 
+// Of the second column, the residual wanders up a chain: it stalls for three steps, and later gains
+// a little in each, while the small element of the first column does so up to the limit.
+TEST(gmres, goes_on_where_a_column_has_stalled_once) {
+  constexpr int chain = 2, n = 16, stalling_rows = 4;
+  csr_matrix<double> a{n, n, 1};
+  for (int i = 0; i < n; ++i) {
+    a.append(i, 1);
+    if (chain <= i && i < n - 1) a.append(i + 1, i >= n - 1 - stalling_rows ? 1 : 0.25);
+    a.end_row();
+  }
+  solver<double> s(11, with_values(a, [](int i, int j, double value) {
+                     return i != j ? 0 : i == 1 ? 1.4 : value;
+                   }));
+  ASSERT_EQ(s.run(12), 0);
+  s.set({{ZEB_KIV_MOST_STEPS, 10}}).set_matrix(a);
+  matrix<double> b(n, 2, 0, 0), x = b;
+  b(0, 0) = b(n - 1, 1) = 1;
+  b(1, 0) = 1e-13;
+  EXPECT_EQ(s.run(33, b, x), 0);
+  EXPECT_LT(backward_error(a, x, b), 1e-15);
+}
+
 // A chain with free ends has a solution only for a b that sums up to 0.
 TEST(gmres, adds_no_huge_multiple_of_a_null_vector) {
   csr_matrix<double> chain = grid_matrix(grid{50}, 1);

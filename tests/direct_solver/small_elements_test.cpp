@@ -95,13 +95,15 @@ solver<T>& recommended(solver<T>& s) {
 // Half of the unknowns are in tiny units, and only for them the factor is off.
 TYPED_TEST(small_elements, are_refined_until_they_are_right) {
   using T = TypeParam;
-  constexpr int half = 36, columns = 3;
+  constexpr int half = 36;
   constexpr bool is_single = std::is_same_v<real_t<T>, float>;
   const double unit = is_single ? 1e-4 : 1e-12;
-  matrix<T> given = right_hand_sides<T>(2 * half, columns);
-  given.fill([&](int i, int j) {
-    return given(i, j) * number<T>(i < half ? 1 : std::pow(unit, j / 2.0));
-  });
+  const auto given = [=](int columns) {
+    matrix<T> b = right_hand_sides<T>(2 * half, columns);
+    return b.fill([&](int i, int j) {
+      return b(i, j) * number<T>(i < half ? 1 : std::pow(unit, j % 3 / 2.0));
+    });
+  };
   for (const int type : matrix_types<T>()) {
     const csr_matrix<T> a = part_of(matrix_of_type<T>(type, grid{9, 8}),
                                     [](int i, int j) { return (i < half) == (j < half); });
@@ -116,9 +118,10 @@ TYPED_TEST(small_elements, are_refined_until_they_are_right) {
         s.set({{ZEB_KIV_MOST_STEPS, 10}}).set_matrix(a);
         for (const int system : {0, 1, 2}) {
           SCOPED_TRACE(describe(type, "blocks", blocks, "route", route, "system", system));
-          matrix<T> b = given, x = b;
+          const matrix<T> kept = given(route == 0 ? 6 : 3);
+          matrix<T> b = kept, x = b;
           EXPECT_EQ(s.set({{ZEB_KIV_SYSTEM, system}}).run(33, b, x), 0);
-          EXPECT_LT(elementwise_error(a, system, given, x), roundings);
+          EXPECT_LT(elementwise_error(a, system, kept, x), roundings);
         }
       }
     }
