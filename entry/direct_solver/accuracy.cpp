@@ -19,9 +19,9 @@ namespace {
 /// Backward errors, in roundings: one that needs no refinement, and one that is an error.
 constexpr double good_enough = 8, intolerable = 1000;
 
-/// A single row may be off by so much more than x as a whole. The worst of a million rows of a grid
-/// often is, and would cost a correction.
-constexpr double rows_over_whole = 1.5;
+/// The same for a single row. Among many rows some have small terms by chance: of a random b, the
+/// worst of a million is off by 26 to 91, which would cost a correction.
+double good_enough_for_a_row(int rows) { return good_enough + std::sqrt(rows) / 8; }
 
 /// Where x and b are no more than this many roundings of the largest ones, they may be nothing but
 /// rounding: zeros come out like that.
@@ -329,8 +329,9 @@ bool accuracy<T>::is_idle(const column_record& column, const correction_limits& 
 
 template <class T>
 bool accuracy<T>::is_finished(const column_record& column, const correction_limits& most) const {
+  const double most_in_a_row = good_enough_for_a_row(call_.state.nrows) * epsilon<T>;
   const bool is_right =
-      !(column.error > goal()) && !(column.error_by_rows > rows_over_whole * goal());
+      !(column.error > goal()) && !(looks_at_rows_ && column.error_by_rows > most_in_a_row);
   return is_right || is_idle(column, most);
 }
 

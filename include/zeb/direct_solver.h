@@ -235,8 +235,8 @@ enum {
 /// does. So pass the values that were factorized at least once. The measure is the backward error
 /// of each column: the largest |b - A x| over the largest |A| |x| + |b|, after every row has been
 /// divided by the sum of that row of |A|. x is refined if that is allowed, until each row for
-/// itself is right to a few roundings, since small elements of x need that. A step that makes x
-/// worse is taken back. The error is ZEB_KIV_INACCURATE
+/// itself is right to a few roundings, or more in a large matrix: small elements of x need that. A
+/// step that makes x worse is taken back. The error is ZEB_KIV_INACCURATE
 ///
 ///   - if the backward error stays above 1000 times epsilon, or more for a row of more than 1000
 ///     entries, in proportion to them; with neither refinement nor a perturbed pivot, above the
