@@ -114,11 +114,14 @@ void survey_values(solver_call<T>& call, value_survey<T>& survey) {
   });
 }
 
-/// LU replaces small pivots by more than the others. Without pairs of pivots it may meet one zero
-/// after another, and each multiplies the rounding by the inverse of what replaces it.
+/// Without pairs of pivots LU may meet one zero after another, and each multiplies the rounding by
+/// the inverse of what replaces it. Where refinement has the steps to make up for that, LU
+/// therefore replaces small pivots by more than the others do.
 template <class R>
-R default_perturbation(int type) {
-  return std::pow(std::numeric_limits<R>::epsilon(), R(is_unsymmetric(type) ? 0.25 : 0.5));
+R default_perturbation(int type, int most_steps) {
+  constexpr int enough_steps = 5;
+  const bool replaces_by_more = is_unsymmetric(type) && most_steps >= enough_steps;
+  return std::pow(std::numeric_limits<R>::epsilon(), R(replaces_by_more ? 0.4 : 0.5));
 }
 
 /// Checks the values if that is asked for, and sets the state's pivot threshold.
@@ -134,8 +137,8 @@ int examine_values(solver_call<T>& call) {
   survey_values(call, survey);
   if (survey.has_nan() && call.factoring.check_values) return ZEB_KIV_NAN;
   const int digits = call.factoring.perturbation;
-  const R share =
-      digits == 0 ? default_perturbation<R>(state.type) : static_cast<R>(std::pow(10.0, -digits));
+  const R share = digits == 0 ? default_perturbation<R>(state.type, call.factoring.most_steps)
+                              : static_cast<R>(std::pow(10.0, -digits));
   if (perturbs) state.pivot_threshold = share * survey.size();
   return 0;
 }

@@ -138,6 +138,7 @@ std::optional<factor_settings> read_factor_settings(const int* parameters, int p
   if (!phase_factorizes(phase)) return factor_settings{.path = path};
   if (parameters[ZEB_KIV_PERTURBATION] < 0) return std::nullopt;
   return factor_settings{.perturbation = parameters[ZEB_KIV_PERTURBATION],
+                         .most_steps = std::max(parameters[ZEB_KIV_MOST_STEPS], 0),
                          .pivoting = pivots_on_diagonal(parameters[ZEB_KIV_PIVOTING]) ? 0 : 1,
                          .check_values = parameters[ZEB_KIV_CHECK_VALUES] == 1,
                          .changed_rows = parameters[ZEB_KIV_CHANGED_ROWS] == 1,

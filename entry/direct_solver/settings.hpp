@@ -9,7 +9,8 @@ namespace zeb::direct_solver {
 
 struct factor_settings {
   int perturbation = 0;
-  int pivoting = 0;  ///< 0 diagonal, 1 Bunch-Kaufman.
+  int most_steps = 0;  ///< Of refinement, as the solves to come will hardly exceed them.
+  int pivoting = 0;    ///< 0 diagonal, 1 Bunch-Kaufman.
   bool check_values = false;
   /// As the caller asked. Only while the list is in force is entry 38 of the private copy 1.
   bool changed_rows = false;

@@ -61,14 +61,16 @@ enum {
   ZEB_KIV_OVERWRITE_RHS = 5,
   /// Out. The refinement steps or CGS iterations of a solve, and the GMRES steps of all columns.
   ZEB_KIV_STEPS_DONE = 6,
-  /// S. The most refinement steps. Where they gain too little before that, a column that is still
+  /// F, S. The most refinement steps. Where they gain too little before that, a column that is still
   /// inaccurate gets up to 30 steps of GMRES, each of which keeps two vectors.
   ZEB_KIV_MOST_STEPS = 7,
-  /// F. A value k makes delta 10^-k (0: the root of epsilon, for LU its fourth root) times the
-  /// largest entry of the scaled matrix. Where nothing is scaled, that is at most a thousand times
-  /// (single precision: 20 times) the smallest among the rows' largest entries. A pivot below delta
-  /// times the cube root of epsilon (LU: epsilon to the power of 0.6) is replaced by +-delta,
-  /// unless the type is positive definite.
+  /// F. A value k makes delta 10^-k (0: the root of epsilon, but epsilon to the power of 0.4 for LU
+  /// if ZEB_KIV_MOST_STEPS is 5 or more) times the largest entry of the scaled matrix. Where
+  /// nothing
+  /// is scaled, that is at most a thousand times (single precision: 20 times) the smallest among
+  /// the
+  /// rows' largest entries. A pivot below delta times the cube root of epsilon (LU: the root) is
+  /// replaced by +-delta, unless the type is positive definite.
   ZEB_KIV_PERTURBATION = 9,
   /// S. 0 solves with A, 1 with its conjugate transpose, 2 with its transpose.
   ZEB_KIV_SYSTEM = 11,

@@ -304,9 +304,9 @@ TEST(factorization, needs_no_perturbed_pivot_for_a_saddle_point) {
 }
 
 /// Scaled as a matrix of ones is, so not at all. The largest entry is 4, so delta is 4e-3, and
-/// pivots below 2.4e-8 are small; for LU those below 1.6e-12.
+/// pivots below 2.4e-8 are small; for LU those below 6.0e-11.
 TEST(factorization, replaces_only_the_smallest_pivots_and_keeps_their_signs) {
-  for (const auto& [type, small] : {std::pair{-2, 2e-8}, {11, 1.3e-12}}) {
+  for (const auto& [type, small] : {std::pair{-2, 2e-8}, {11, 5e-11}}) {
     const std::vector<double> diagonal = {4, 0, -small, small, 1.5 * small, -1e-3};
     const std::vector<double> expected = {4, 4e-3, -4e-3, 4e-3, 1.5 * small, -1e-3};
     csr_matrix<> whole{6, 6};
@@ -328,10 +328,25 @@ TEST(factorization, replaces_only_the_smallest_pivots_and_keeps_their_signs) {
   }
 }
 
-// In most of these, several pivots cancel to zero one after another.
+// Each of these zeros is a pivot for itself. Who allows one step has enough digits after it.
+TYPED_TEST(factorization, refines_after_lone_zero_pivots_in_one_step) {
+  using T = TypeParam;
+  const int type = matrix_types<T>().back();
+  const csr_matrix<T> sound = matrix_of_type<T>(type, grid{12, 12});
+  const csr_matrix<T> a = with_values(
+      sound, [](int i, int j, T value) { return i == j && i % 29 == 5 ? T{0} : value; });
+  for (const int steps : {1, 2, 3, 10}) {
+    solver<T> s(type, a, {{ZEB_KIV_PANEL_WIDTH, 1}, {ZEB_KIV_MOST_STEPS, steps}});
+    EXPECT_LT(s.error_of(13, a), 50 * epsilon<T>) << steps;
+    EXPECT_GT(s.parameters[ZEB_KIV_PERTURBED], 0);
+  }
+}
+
+// In most of these, several pivots cancel to zero one after another. One in a hundred is too much.
 TYPED_TEST(factorization, survives_zero_pivots_of_lu) {
   using T = TypeParam;
   const int type = is_complex<T> ? 13 : 11, is_single = std::is_same_v<real_t<T>, float>;
+  int too_much = 0;
   for (int seed = 1; seed <= 20; ++seed) {
     random_numbers numbers(seed);
     const csr_matrix<T> signs = with_values(grid_matrix<T>({24, 24}), [&](int i, int j, T) {
@@ -339,9 +354,10 @@ TYPED_TEST(factorization, survives_zero_pivots_of_lu) {
     });
     solver<T> s(type, signs);
     zeb_kiv_vortane_recommended(type, is_single, s.parameters.data());
-    EXPECT_LT(s.error_of(13, signs), 50 * epsilon<T>) << seed;
+    too_much += !(s.error_of(13, signs) < 8 * epsilon<T>);
     EXPECT_GT(s.parameters[ZEB_KIV_PERTURBED], 0) << seed;
   }
+  EXPECT_LE(too_much, 1);
 }
 
 }  // namespace

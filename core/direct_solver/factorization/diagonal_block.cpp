@@ -195,8 +195,10 @@ class elimination {
 
   const diagonal_block<T> a;
   pivot_counts& counts_;
-  const R smallest_pivot_ = a.pivot_threshold * std::pow(std::numeric_limits<R>::epsilon(),
-                                                         R(is_lu(a.method) ? 0.6 : 1.0 / 3));
+  /// LU's threshold may be the larger one by just this.
+  const R smallest_pivot_ =
+      a.pivot_threshold * (is_lu(a.method) ? std::sqrt(std::numeric_limits<R>::epsilon())
+                                           : std::cbrt(std::numeric_limits<R>::epsilon()));
 };
 
 template <class T>

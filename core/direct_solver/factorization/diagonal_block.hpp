@@ -49,8 +49,8 @@ struct diagonal_block {
   int* pivots;
   int* column_pivots;
 
-  /// A pivot below this times the cube root of the precision (LU: the precision to the power of
-  /// 0.6) is replaced by it, with its own sign.
+  /// A pivot below this times the cube root of the precision (LU: the square root) is replaced by
+  /// it, with its own sign.
   real_t<T> pivot_threshold;
 
   /// Factors the block in place and adds to the counts. Returns 0, `unusable_pivot`, or the column
