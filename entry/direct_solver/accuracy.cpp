@@ -312,6 +312,17 @@ void accuracy<T>::weigh_rows(Sum sum_of, const array<int>& lengths) {
 }
 
 template <class T>
+double accuracy<T>::size_of_terms(const T* x) const {
+  const array<row_sums<1>> sums = add_up_rows<1>(call_, x, 1);
+  double squares = 0;
+  for (std::size_t i = 0; i < sums.size(); ++i) {
+    const double part = sums[i].terms[0] * weights_[i];
+    squares += part * part;
+  }
+  return std::sqrt(squares);
+}
+
+template <class T>
 void accuracy<T>::report() const {
   double& worst = call_.state.report.backward_error = 0;
   for (const column_record& column : columns_) worst = larger(worst, column.error);
@@ -352,8 +363,10 @@ array<int> accuracy<T>::unfinished_columns(const correction_limits& most) const 
 
 template <class T>
 array<int> accuracy<T>::stalled_columns(const correction_limits& most) const {
+  const bool is_perturbed = call_.factor().perturbed > 0;
   return columns_where([&](const column_record& column) {
-    return !is_tolerable(column) && column.idle_steps >= most.idle_steps;
+    const bool may_gain = !is_tolerable(column) || (is_perturbed && column.error > goal());
+    return may_gain && is_idle(column, most);
   });
 }
 

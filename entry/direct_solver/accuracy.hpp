@@ -44,7 +44,9 @@ class accuracy {
   /// The columns that another correction may help.
   array<int> unfinished_columns(const correction_limits& most) const;
 
-  /// Those that have had all that they may get in vain, and are still inaccurate.
+  /// Those that have had all that they may get in vain, though they are still inaccurate or, after
+  /// a perturbed pivot, less accurate than they could be: the factor is then that of another
+  /// matrix.
   array<int> stalled_columns(const correction_limits& most) const;
 
   /// Replaces what is known of these columns by what a call with them alone has measured.
@@ -58,6 +60,10 @@ class accuracy {
 
   /// By what the rows of a residual are multiplied before they are compared.
   const array<double>& weights() const { return weights_; }
+
+  /// The 2-norm of |op(A)| |x| for one column, weighted. A product with x is known to so many times
+  /// the precision.
+  double size_of_terms(const T* x) const;
 
   /// N x nrhs values: op(A) x - b as it was measured last. The caller may overwrite them.
   T* residual() const { return residual_.data(); }

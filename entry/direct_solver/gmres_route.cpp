@@ -20,12 +20,11 @@ constexpr correction_limits most = {.steps = 30, .idle_steps = 10, .most_left = 
 template <class T>
 class joint_corrections {
  public:
-  /// `weights` are those of the matrix's rows.
-  joint_corrections(solver_call<T>& call, const array<double>& weights)
-      : call_(call), weights_(weights) {}
+  joint_corrections(solver_call<T>& call, const accuracy<T>& check) : call_(call), check_(check) {}
 
-  /// Corrects x by one more. The error is ZEB_KIV_INACCURATE if its image is nothing but rounding,
-  /// as where the matrix is singular: x would only grow.
+  /// Corrects x by one more. If its image is nothing but rounding beside the earlier ones, they are
+  /// forgotten and x stays. If it is so alone, as where the matrix is singular, x would only grow,
+  /// and the error is ZEB_KIV_INACCURATE.
   int add(T* residual) {
     const int n = call_.state.nrows;
     direction next = {array<T>(n), array<T>(n)};
@@ -35,16 +34,24 @@ class joint_corrections {
         plain_solve<T>({.call = call_, .b = residual, .x = correction, .spare = image});
     if (error != 0) return error;
     multiply_by_matrix(call_, correction, image);
+    const double noise = rounding * check_.size_of_terms(correction);
     weigh(image);
     weigh(residual);
 
-    for (const direction& known : known_) {
-      const T share = core::dotc(n, known.image.data(), 1, image, 1);
-      core::axpy(n, -share, known.image.data(), 1, image, 1);
-      core::axpy(n, -share, known.correction.data(), 1, correction, 1);
+    // What little the first pass leaves may still lie along the earlier images.
+    for (int pass = 0; pass < 2; ++pass) {
+      for (const direction& known : known_) {
+        const T share = core::dotc(n, known.image.data(), 1, image, 1);
+        core::axpy(n, -share, known.image.data(), 1, image, 1);
+        core::axpy(n, -share, known.correction.data(), 1, correction, 1);
+      }
     }
     const R size = core::nrm2(n, image, 1);
-    if (!(size > rounding * core::nrm2(n, correction, 1))) return ZEB_KIV_INACCURATE;
+    if (!(size > noise)) {
+      if (known_.empty()) return ZEB_KIV_INACCURATE;
+      known_.clear();
+      return ZEB_KIV_SUCCESS;
+    }
     for (int i = 0; i < n; ++i) {
       image[i] /= size;
       correction[i] /= size;
@@ -60,18 +67,18 @@ class joint_corrections {
 
  private:
   using R = real_t<T>;
-  static constexpr R rounding = 10 * std::numeric_limits<R>::epsilon();
+  static constexpr R rounding = std::numeric_limits<R>::epsilon();
 
   struct direction {
     array<T> correction, image;
   };
 
   void weigh(T* rows) const {
-    for (int i = 0; i < call_.state.nrows; ++i) rows[i] *= static_cast<R>(weights_[i]);
+    for (int i = 0; i < call_.state.nrows; ++i) rows[i] *= static_cast<R>(check_.weights()[i]);
   }
 
   solver_call<T>& call_;
-  const array<double>& weights_;
+  const accuracy<T>& check_;
   array<direction> known_;
 };
 
@@ -83,7 +90,7 @@ int iterate_gmres(solver_call<T>& call, accuracy<T>& check, const array<int>& co
   for (const int j : columns) {
     column_call<T> column(call, 1, at(call.b, n, 0, j), at(call.x, n, 0, j));
     accuracy<T> check_of_column(column);
-    joint_corrections<T> corrections(column, check_of_column.weights());
+    joint_corrections<T> corrections(column, check_of_column);
     const int error = correct_repeatedly(column, check_of_column, most, steps,
                                          [&](T* residual) { return corrections.add(residual); });
     check.take_over(check_of_column, array<int>(1, j));

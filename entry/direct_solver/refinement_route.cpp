@@ -90,7 +90,8 @@ int refine_together(solver_call<T>& call, accuracy<T>& check, const correction_l
   if (iterates || error != 0) return error;
 
   // Where it is the limit that has ended the refinement, the caller wants no more.
-  error = iterate_gmres(call, check, check.stalled_columns(most), steps);
+  if (most.steps >= most.idle_steps)
+    error = iterate_gmres(call, check, check.stalled_columns(most), steps);
   call.state.params[ZEB_KIV_STEPS_DONE] = steps;
   return error;
 }
@@ -112,7 +113,7 @@ int refine(solver_call<T>& call, accuracy<T>& check) {
   // not follow CGS.
   const correction_limits most = {.steps = iterates ? most_runs : call.solving.most_steps,
                                   .idle_steps = 3,
-                                  .most_left = iterates ? 0.9 : 0.3};
+                                  .most_left = iterates ? 0.9 : 0.1};
   if (most.steps == 0) return ZEB_KIV_SUCCESS;
   const array<int> columns = check.unfinished_columns(most);
   const int n = call.state.nrows, count = static_cast<int>(columns.size());

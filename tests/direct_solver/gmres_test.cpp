@@ -28,14 +28,36 @@ TEST(gmres, reports_refused_memory) {
   EXPECT_GT(requests, 40);
 }
 
-TEST(gmres, makes_up_for_rows_that_are_off_by_ten_digits) {
+// With rows that are off by different sizes, the corrections are nearly parallel.
+TEST(gmres, makes_up_for_rows_that_are_off_by_many_digits) {
   const csr_matrix<double> a = matrix_of_type<double>(11, grid{9, 8});
-  solver<double> s(11, with_values(a, [](int i, int j, double value) {
-                     return i == j && i % 9 == 0 ? 1e10 * value : value;
-                   }));
-  ASSERT_EQ(s.run(12), 0);
-  s.set({{ZEB_KIV_MOST_STEPS, 10}}).set_matrix(a);
-  EXPECT_LT(s.error_of(33, a), 1e-14);
+  for (const std::array<double, 2>& sizes : {std::array{1e10, 1e10}, {1e5, 1e15}}) {
+    solver<double> s(11, with_values(a, [&](int i, int j, double value) {
+                       return i == j && i % 9 == 0 ? sizes[i / 9 % 2] * value : value;
+                     }));
+    ASSERT_EQ(s.run(12), 0);
+    s.set({{ZEB_KIV_MOST_STEPS, 10}}).set_matrix(a);
+    EXPECT_LT(s.error_of(33, a), 1e-14) << sizes[1];
+  }
+}
+
+// The pivots of the tiny columns are replaced. Their unknowns are huge, and so are the corrections.
+TEST(gmres, finds_unknowns_in_units_far_apart) {
+  const auto size_of = [](int i) { return i % 9 == 0 ? 1e8 : 1e-8; };
+  const csr_matrix<double> a =
+      with_values(matrix_of_type<double>(11, grid{9, 8}),
+                  [&](int, int j, double value) { return value / size_of(j); });
+  const matrix<double> ones(a.rows, 1, 1, 0);
+  matrix<double> solution = ones;
+  solution.fill([&](int i, int) { return size_of(i); });
+  for (const int blocks : {0, 2, -80}) {
+    solver<double> s(11, a, {{ZEB_KIV_BLOCKS, blocks}, {ZEB_KIV_MOST_STEPS, 10}});
+    matrix<double> b = times(a, solution), x = b;
+    EXPECT_EQ(s.run(13, b, x), 0) << blocks;
+    EXPECT_GT(s.parameters[ZEB_KIV_PERTURBED], 0) << blocks;
+    x.fill([&](int i, int) { return x(i, 0) / size_of(i); });
+    EXPECT_TRUE(close(x, ones, 1e4)) << blocks;
+  }
 }
 
 // With this factor the small element of the first column gains in every step up to the limit, and
@@ -49,6 +71,20 @@ TEST(gmres, waits_for_no_other_column) {
   b(1, 0) = 1e-13;
   EXPECT_EQ(s.run(33, b, x), 0);
   EXPECT_TRUE(close(x, b, 1));
+}
+
+// Refinement stalls in some of these where the error is no longer one that would be reported.
+TEST(gmres, gets_the_digits_that_replaced_pivots_keep_back) {
+  for (int seed = 1; seed <= 20; ++seed) {
+    random_numbers numbers(seed);
+    const csr_matrix<float> signs = with_values(
+        grid_matrix<float>({24, 24}),
+        [&](int i, int j, float) { return i == j ? 0 : std::copysign(1.0f, float(numbers())); });
+    solver<float> s(11, signs);
+    zeb_kiv_vortane_recommended(11, 1, s.parameters.data());
+    const double error = s.set({{ZEB_KIV_PERTURBATION, 2}}).error_of(13, signs);
+    EXPECT_TRUE(std::isinf(error) || error < 8 * epsilon<float>) << seed << ": " << error;
+  }
 }
 
 // Of the second column, the residual wanders up a chain: it stalls for three steps, and later gains
