@@ -6,6 +6,7 @@
 #include <limits>
 
 #include "entry/direct_solver/improvement.hpp"
+#include "entry/direct_solver/proof.hpp"
 #include "entry/direct_solver/solve_routes.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/scratch.hpp"
@@ -18,27 +19,28 @@ bool has_residual(const call_plan& call) {
   return is_whole_solve(call.phase) && call.solving.partial == 0;
 }
 
+/// Nothing will improve the solution, and nothing needs to if the factor is good.
+template <class T>
+bool is_plain(const solver_call<T>& call) {
+  return call.solving.most_steps == 0 && call.solving.cgs_digits == 0 &&
+         call.factor().perturbed == 0;
+}
+
 /// Whoever allows no improvement gets what a factor without perturbed pivots gives, as long as half
 /// of the digits are right. Of those that CGS is asked for, the last may be missing.
 template <class T>
 double tolerance_of(const solver_call<T>& call) {
   const solve_settings& settings = call.solving;
   if (settings.cgs_digits > 0) return std::min(0.1, 10 * std::pow(10.0, -settings.cgs_digits));
-  const bool takes_any = settings.most_steps == 0 && call.factor().perturbed == 0;
-  return takes_any ? std::sqrt(std::numeric_limits<real_t<T>>::epsilon()) : 0;
+  return is_plain(call) ? std::sqrt(std::numeric_limits<real_t<T>>::epsilon()) : 0;
 }
 
 template <class T>
 int check_and_improve(solver_call<T>& call) {
   accuracy<T> check(call, tolerance_of(call));
   if (const int error = refine(call, check)) return error;
-  const int verdict = check.verdict();
-  const bool is_plain = call.solving.most_steps == 0 && call.solving.cgs_digits == 0;
-  if (is_plain && check.tests_factor()) {
-    call.factor().is_tested[call.solving.system != 0] = true;
-    call.factor().has_failed |= verdict != ZEB_KIV_SUCCESS;
-  }
-  return verdict;
+  if (is_plain(call)) note_plain_solution(call, check);
+  return check.verdict();
 }
 
 /// Round a complement no diagonal step stands between the forward and the backward one, so the two
@@ -62,13 +64,8 @@ template <class T>
 int solve_phase(solver_call<T>& call) {
   const solve_settings& settings = call.solving;
   const bool iterates = has_residual(call) && settings.cgs_digits > 0;
-  // Beside a factorization one check costs little, and it vouches for the factor too. Cholesky,
-  // which needs no choice of pivots, needs none.
-  const factor_status& factor = call.factor();
-  const bool is_proven = is_positive_definite(call.state.type) ||
-                         (factor.is_tested[settings.system != 0] && !factor.has_failed);
-  const bool checks = has_residual(call) &&
-                      (iterates || settings.most_steps > 0 || !is_proven || factor.perturbed > 0);
+  // Beside a factorization one check costs little.
+  const bool checks = has_residual(call) && !(is_plain(call) && is_proven(call));
 
   // Whatever follows the first pass needs b, which is then replaced only at the very end.
   const bool overwrites_at_once = settings.overwrite_rhs && !checks && !call.has_solved;

@@ -234,12 +234,16 @@ enum {
 /// Pivots cannot leave their supernode, so a factor may be inexact. A whole solve is measured if
 /// ZEB_KIV_MOST_STEPS or ZEB_KIV_CGS_DIGITS is above 0, if a pivot was perturbed, and, unless the
 /// type is positive definite, until one with a new factor has passed without either; no other is.
-/// A and its transpose are proven apart, a b of zeros proves neither, and after a failure nothing
-/// does. So pass the values that were factorized at least once. The measure is the backward error
-/// of each column: the largest |b - A x| over the largest |A| |x| + |b|, after every row has been
-/// divided by the sum of that row of |A|. x is refined if that is allowed, until each row for
-/// itself is right to a few roundings, or more in a large matrix: small elements of x need that. A
-/// step that makes x worse is taken back. The error is ZEB_KIV_INACCURATE
+/// An easy b proves little of a factor in memory whose pivots or scale factors differ much in size,
+/// so the next call first solves once for a b of its own. A and its transpose are proven apart, a b
+/// of zeros proves neither, and after a failure nothing does. So pass the values that were
+/// factorized at least once.
+///
+/// The measure is the backward error of each column: the largest |b - A x| over the largest
+/// |A| |x| + |b|, after every row has been divided by the sum of that row of |A|. x is refined if
+/// that is allowed, until each row for itself is right to a few roundings, or more in a large
+/// matrix: small elements of x need that. A step that makes x worse is taken back. The error is
+/// ZEB_KIV_INACCURATE
 ///
 ///   - if the backward error stays above 1000 times epsilon, or more for a row of more than 1000
 ///     entries, in proportion to them; with neither refinement nor a perturbed pivot, above the

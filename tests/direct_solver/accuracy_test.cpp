@@ -2,6 +2,7 @@
 
 #include "tests/direct_solver/solver.hpp"
 #include "tests/direct_solver/unbalanced.hpp"
+#include "tests/support/core_watch.hpp"
 #include "tests/support/entries.hpp"
 #include "tests/support/test.hpp"
 
@@ -275,6 +276,68 @@ TEST(accuracy, only_the_columns_that_need_it_are_corrected) {
     EXPECT_EQ(s.state().nrhs, 3);
     EXPECT_EQ(s.state().context.nrhs, 3);
   }
+}
+
+// The same pivots, but only in the second half of the path, which is apart from the first.
+TEST(accuracy, an_easy_load_vouches_for_no_other) {
+  constexpr int n = 60, half = n / 2;
+  const csr_matrix<double> halves = with_values(
+      part_of(grid_matrix(grid{n}, 1), [](int i, int j) { return (i < half) == (j < half); }),
+      [](int i, int j, double value) { return i != j     ? value
+                                              : i < half ? 4
+                                                         : 1e-11; });
+  for (const int type : {11, -2}) {
+    for (const int system : {0, 2}) {
+      solver<double> s(type, halves, {{ZEB_KIV_PANEL_WIDTH, 1}, {ZEB_KIV_SYSTEM, system}});
+      ASSERT_EQ(s.run(12), 0);
+      ASSERT_EQ(s.parameters[ZEB_KIV_PERTURBED], 0);
+      matrix<double> b = right_hand_sides<double>(n), easy = b, x = b;
+      easy.fill([&](int i, int) { return i < half ? b(i, 0) : 0; });
+      for (int solve = 0; solve < 3; ++solve) EXPECT_EQ(s.run(33, easy, x), 0);
+      EXPECT_EQ(s.run(33, b, x), ZEB_KIV_INACCURATE) << describe(type, system);
+    }
+  }
+}
+
+// The second solve first tries the factor, whose pivots are uneven.
+TEST(accuracy, the_trial_of_a_factor_leaves_no_trace) {
+  const csr_matrix<double> a = pinned(matrix_of_type<double>(11, grid{9, 8}), 30, 1e6);
+  for (int route = serial; route <= ZEB_KIV_SOLVE_CHUNKS; ++route) {
+    const int overwrites = route % 2, system = route % 3;
+    SCOPED_TRACE(describe(route, overwrites, system));
+    solver<double> s(11, a,
+                     {{ZEB_KIV_SOLVE_PATH, route},
+                      {ZEB_KIV_OVERWRITE_RHS, overwrites},
+                      {ZEB_KIV_SYSTEM, system}});
+    ASSERT_EQ(s.run(12), 0);
+    for (const bool is_measured : {true, false}) {
+      EXPECT_LT(s.error_of(33, a, 2), 1e-15);
+      EXPECT_EQ(s.report().backward_error >= 0, is_measured);
+    }
+  }
+}
+
+// The one that fails is refused a request of its own. By then the factor is proven.
+TEST(accuracy, a_solve_goes_on_without_memory_for_a_trial) {
+  const csr_matrix<double> a = pinned(matrix_of_type<double>(11, grid{9, 8}), 30, 1e6);
+  solver<double> s(11, a);
+  ASSERT_EQ(s.run(12), 0);
+  ASSERT_LT(s.error_of(33, a), 1e-15);
+  int failures = 0;
+  const int requests = refusing_each_request(
+      [&](const core_watch&) { failures += s.error_of(33, a) < 1e-15 ? 0 : 1; });
+  EXPECT_GT(requests, 2);
+  EXPECT_EQ(failures, 1);
+}
+
+// As a preconditioner does, whatever the sizes of its pivots.
+TEST(accuracy, an_old_factor_serves_other_values) {
+  const csr_matrix<double> a = pinned(matrix_of_type<double>(11, grid{9, 8}), 30, 1e6);
+  solver<double> s(11, a);
+  ASSERT_EQ(s.run(12), 0);
+  ASSERT_LT(s.error_of(33, a), 1e-15);
+  s.set_matrix(with_values(a, [](int, int, double value) { return 2 * value; }));
+  for (int solve = 0; solve < 2; ++solve) EXPECT_LT(s.error_of(33, a), 1e-15);
 }
 
 // Against so large a multiple of the factor's matrix, every correction overflows.

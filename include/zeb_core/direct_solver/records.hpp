@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <array>
 #include <mutex>
+#include <optional>
 
 #include "zeb_core/array.hpp"
 #include "zeb_core/direct_solver/codes.hpp"
@@ -111,8 +112,10 @@ struct factor_status {
   int perturbation = 0;                     ///< Parameter 9, likewise.
   int perturbed = 0, positive = 0, negative = 0;
   bool values_saved = false;  ///< The fused route's saved values belong to this factor.
-  /// Of A and of its transpose: an unrefined solution has been measured.
-  std::array<bool, 2> is_tested = {};
+  /// Of A and of its transpose: a fingerprint of the values for which an unrefined solution was
+  /// good, and whether no other needs a measure.
+  std::array<std::optional<std::size_t>, 2> tested_with = {};
+  std::array<bool, 2> is_proven = {};
   bool has_failed = false;  ///< One was not good.
 };
 

@@ -1,0 +1,20 @@
+/// Whether a factor solves any b as well as the first one. A b that reaches only a part of the
+/// matrix tells nothing of the others. Who solves only once need not know, so this is found out
+/// before the second solve.
+#pragma once
+
+#include "entry/direct_solver/accuracy.hpp"
+
+namespace zeb::direct_solver {
+
+/// Notes how good an unrefined solution is.
+template <class T>
+void note_plain_solution(const solver_call<T>& call, const accuracy<T>& check);
+
+/// Whether one with this factor needs no measure. Cholesky, which needs no choice of pivots, never
+/// does. For others, the first call after a good one looks at the pivots, and if these are uneven,
+/// solves for a b of its own.
+template <class T>
+bool is_proven(const solver_call<T>& call);
+
+}  // namespace zeb::direct_solver
