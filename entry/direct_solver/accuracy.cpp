@@ -341,9 +341,9 @@ bool accuracy<T>::is_idle(const column_record& column, const correction_limits& 
 template <class T>
 bool accuracy<T>::is_finished(const column_record& column, const correction_limits& most) const {
   const double most_in_a_row = good_enough_for_a_row(call_.state.nrows) * epsilon<T>;
-  const bool is_right =
-      !(column.error > goal()) && !(looks_at_rows_ && column.error_by_rows > most_in_a_row);
-  return is_right || is_idle(column, most);
+  const bool may_gain =
+      column.error > goal() || (looks_at_rows_ && column.error_by_rows > most_in_a_row);
+  return !may_gain || is_idle(column, most);
 }
 
 template <class T>

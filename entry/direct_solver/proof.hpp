@@ -11,9 +11,9 @@ namespace zeb::direct_solver {
 template <class T>
 void note_plain_solution(const solver_call<T>& call, const accuracy<T>& check);
 
-/// Whether one with this factor needs no measure. Cholesky, which needs no choice of pivots, never
-/// does. For others, the first call after a good one looks at the pivots, and if these are uneven,
-/// solves for a b of its own.
+/// Whether an unrefined solution may go unmeasured. With Cholesky, which needs no choice of pivots,
+/// it always may. For others, the first call after a good one looks at the pivots, and if these are
+/// uneven, solves for a b of its own.
 template <class T>
 bool is_proven(const solver_call<T>& call);
 

@@ -195,7 +195,7 @@ class elimination {
 
   const diagonal_block<T> a;
   pivot_counts& counts_;
-  /// LU's threshold may be the larger one by just this.
+  /// LU may replace a pivot by more than the others do, but not as soon.
   const R smallest_pivot_ =
       a.pivot_threshold * (is_lu(a.method) ? std::sqrt(std::numeric_limits<R>::epsilon())
                                            : std::cbrt(std::numeric_limits<R>::epsilon()));
