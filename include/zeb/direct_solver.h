@@ -235,7 +235,7 @@ enum {
 /// An easy b proves little of a factor in memory whose pivots or scale factors differ much in size,
 /// so the next call first solves once for a b of its own. A and its transpose are proven apart, a b
 /// of zeros proves neither, and after a failure nothing does. So pass the values that were
-/// factorized at least once.
+/// factorized to the first two solves with a factor.
 ///
 /// The measure is the backward error of each column: the largest |b - A x| over the largest
 /// |A| |x| + |b|, after every row has been divided by the sum of that row of |A|. x is refined if
