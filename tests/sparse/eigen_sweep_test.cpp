@@ -220,6 +220,19 @@ TEST(krylov_schur, a_copy_is_not_refined_for_ever) {
   run.expect_end_of(dense_pencil(a));
 }
 
+/// In so large a unit no residual gets below the tolerance, and those of values that lie so close
+/// together stay above what counts as rounding.
+TEST(krylov_schur, rounding_is_not_refined_for_ever) {
+  const auto a = diagonal<double>(100, [](int i) { return 1e9 * (1 + i % 5 + 1e-6 * i); });
+  eigen_run<double> run(krylov_schur, "L", 6, a.rows);
+  run.parameters[ZEB_SPARSE_EV_ABSOLUTE] = 1;
+  run.parameters[ZEB_SPARSE_EV_BASIS] = 16;
+  const core_watch watch;
+  ASSERT_EQ(run.ev(stored_matrix(a)), ZEB_SPARSE_OK);
+  EXPECT_LT(watch.requests, 2000);
+  run.expect_end_of(dense_pencil(a));
+}
+
 /// Its share in the random vector that looks for it is small.
 TEST(krylov_schur, a_copy_that_shows_late_is_not_missed) {
   const sparse<double> a = torus(22, 24, -1);
