@@ -41,6 +41,7 @@ class krylov_schur_search {
 
   /// Until all wanted pairs have converged, or the limit is reached.
   void run() {
+    idle_iterations_ = 0;
     for (bool is_first = true;; is_first = false) {
       fill_basis();
       solve_projection(is_first);
@@ -157,7 +158,7 @@ class krylov_schur_search {
       largest_value = std::max(largest_value, std::abs(double{basis_.projected(i, i)}));
 
     int converged = 0;
-    bool seems_complex = false, only_rounding_is_left = true;
+    bool seems_complex = false, only_rounding_is_left = count_wanted() > 0;
     for (int i = 0; i < k0_; ++i) {
       if (!is_wanted(i)) continue;
       const double imaginary = std::abs(imaginary_[i]), estimate = estimated_residual(i);
