@@ -150,8 +150,7 @@ class krylov_schur_search {
     for (int i = 0; i < k0_; ++i) pairs_.values[i] = basis_.projected(i, i);
   }
 
-  /// Returns how many of the wanted pairs seem to have converged. Rounding and a short basis make
-  /// complex values of real ones for a while, but not with the vectors of a definite B.
+  /// Returns how many of the wanted pairs seem to have converged.
   int estimate_residuals() {
     double largest_value = 0;
     for (int i = 0; i < m_; ++i)
@@ -169,6 +168,8 @@ class krylov_schur_search {
       only_rounding_is_left &= residual == -HUGE_VAL;
     }
     idle_iterations_ = only_rounding_is_left ? idle_iterations_ + 1 : 0;
+    // Rounding and a short basis make real values look complex for a while. But if B is definite on
+    // the space of their vectors, they are real.
     if (seems_complex) require(form_pencil_vectors());
     return converged;
   }
@@ -300,7 +301,7 @@ class krylov_schur_search {
 
   int iterations_ = 0;
   bool is_last_ = false;
-  /// The last ones, as far as the estimates had nothing but rounding left.
+  /// How many in a row, up to the present one, had nothing but rounding left in their estimates.
   int idle_iterations_ = 0;
   /// Unless a pencil has shown that it is not.
   bool is_definite_ = true;
