@@ -183,10 +183,10 @@ TYPED_TEST(eigen_sweep, copies_are_orthonormal_however_loose_the_tolerance) {
 TEST(krylov_schur, copies_are_free_of_a_value_that_dominates) {
   sparse<double> a = closed_loops<double>();
   for (const int i : {0, 1}) {
-    for (const int j : {0, 1}) a.entries.push_back({i, j, i == j ? 1e11 : -1e11});
+    for (const int j : {0, 1}) a.entries.push_back({i, j, i == j ? 1e13 : -1e13});
   }
   const dense_pencil exact(a);
-  eigen_run<double> run(krylov_schur, "L", 5, a.rows);
+  eigen_run<double> run(krylov_schur, "L", 9, a.rows);
   const core_watch watch;
   ASSERT_EQ(run.ev(stored_matrix(a)), ZEB_SPARSE_OK);
   EXPECT_LT(watch.requests, 2000);
@@ -215,8 +215,8 @@ TEST(krylov_schur, a_copy_is_not_refined_for_ever) {
   run.parameters[ZEB_SPARSE_EV_ITERATIONS] = 2000;
   const core_watch watch;
   ASSERT_EQ(run.ev(stored_matrix(a)), ZEB_SPARSE_OK);
-  // Each iteration makes several.
-  EXPECT_LT(watch.requests, 2000);
+  // Each iteration makes several. With those residuals in its own there are 600.
+  EXPECT_LT(watch.requests, 400);
   run.expect_end_of(dense_pencil(a));
 }
 
