@@ -334,16 +334,11 @@ double accuracy<T>::goal() const {
 }
 
 template <class T>
-bool accuracy<T>::is_idle(const column_record& column, const correction_limits& most) const {
-  return column.idle_steps >= (is_tolerable(column) ? 1 : most.idle_steps);
-}
-
-template <class T>
 bool accuracy<T>::is_finished(const column_record& column, const correction_limits& most) const {
   const double most_in_a_row = good_enough_for_a_row(call_.state.nrows) * epsilon<T>;
   const bool may_gain =
       column.error > goal() || (looks_at_rows_ && column.error_by_rows > most_in_a_row);
-  return !may_gain || is_idle(column, most);
+  return !may_gain || column.idle_steps >= (is_tolerable(column) ? 1 : most.idle_steps);
 }
 
 template <class T>
@@ -362,11 +357,10 @@ array<int> accuracy<T>::unfinished_columns(const correction_limits& most) const 
 }
 
 template <class T>
-array<int> accuracy<T>::stalled_columns(const correction_limits& most) const {
+array<int> accuracy<T>::inexact_columns() const {
   const bool is_perturbed = call_.factor().perturbed > 0;
   return columns_where([&](const column_record& column) {
-    const bool may_gain = !is_tolerable(column) || (is_perturbed && column.error > goal());
-    return may_gain && is_idle(column, most);
+    return !is_tolerable(column) || (is_perturbed && column.error > goal());
   });
 }
 

@@ -44,10 +44,9 @@ class accuracy {
   /// The columns that another correction may help.
   array<int> unfinished_columns(const correction_limits& most) const;
 
-  /// Those that have had all that they may get in vain, though they are still inaccurate or, after
-  /// a perturbed pivot, less accurate than they could be: the factor is then that of another
-  /// matrix.
-  array<int> stalled_columns(const correction_limits& most) const;
+  /// Those that are still inaccurate or, after a perturbed pivot, less accurate than they could be:
+  /// the factor is then that of another matrix.
+  array<int> inexact_columns() const;
 
   /// Replaces what is known of these columns by what a call with them alone has measured.
   void take_over(const accuracy& part, const array<int>& columns);
@@ -85,7 +84,6 @@ class accuracy {
   void report() const;
   double goal() const;
   bool is_finished(const column_record& column, const correction_limits& most) const;
-  bool is_idle(const column_record& column, const correction_limits& most) const;
   bool is_tolerable(const column_record& column) const;
   template <class Predicate>
   array<int> columns_where(Predicate holds) const;

@@ -8,8 +8,8 @@
 
 namespace zeb::direct_solver {
 
-/// Improves x by refinement or, if that is asked for, by CGS; and by GMRES where refinement stalls
-/// too early. `check` has measured x.
+/// Improves x by refinement or, if that is asked for, by CGS; and by GMRES where refinement does
+/// not get far enough. `check` has measured x.
 template <class T>
 int refine(solver_call<T>& call, accuracy<T>& check);
 

@@ -89,9 +89,9 @@ int refine_together(solver_call<T>& call, accuracy<T>& check, const correction_l
                                  [&](T* residual) { return correct(call, residual); });
   if (iterates || error != 0) return error;
 
-  // Where it is the limit that has ended the refinement, the caller wants no more.
+  // Who allows fewer steps wants no more.
   if (most.steps >= most.idle_steps)
-    error = iterate_gmres(call, check, check.stalled_columns(most), steps);
+    error = iterate_gmres(call, check, check.inexact_columns(), steps);
   call.state.params[ZEB_KIV_STEPS_DONE] = steps;
   return error;
 }

@@ -302,9 +302,9 @@ TYPED_TEST(fused_refinement, the_entry_calls_the_driver_until_the_solution_is_go
         EXPECT_GE(s.parameters[ZEB_KIV_STEPS_DONE], 6);
         EXPECT_LE(s.parameters[ZEB_KIV_STEPS_DONE], 8);
 
-        s.set({{ZEB_KIV_MOST_STEPS, 3}}).error_of(33, s.whole, nrhs);
+        s.set({{ZEB_KIV_MOST_STEPS, 2}}).error_of(33, s.whole, nrhs);
         EXPECT_EQ(s.last_error, ZEB_KIV_INACCURATE);
-        EXPECT_EQ(s.parameters[ZEB_KIV_STEPS_DONE], 3);
+        EXPECT_EQ(s.parameters[ZEB_KIV_STEPS_DONE], 2);
 
         EXPECT_LE(s.error_of(23, s.whole, nrhs), 8 * epsilon<T>);
         EXPECT_EQ(s.parameters[ZEB_KIV_STEPS_DONE], 0);

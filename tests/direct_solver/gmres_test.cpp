@@ -41,6 +41,20 @@ TEST(gmres, makes_up_for_rows_that_are_off_by_many_digits) {
   }
 }
 
+// Each step of refinement gains two digits.
+TEST(gmres, goes_on_where_three_steps_are_not_enough) {
+  const csr_matrix<double> a = matrix_of_type<double>(11, grid{9, 8});
+  solver<double> s(
+      11, with_values(a, [](int i, int j, double value) { return i == j ? 1.01 * value : value; }));
+  ASSERT_EQ(s.run(12), 0);
+  s.set_matrix(a);
+  for (const int columns : {1, 4}) {
+    EXPECT_LT(s.set({{ZEB_KIV_MOST_STEPS, 3}}).error_of(33, a, columns), 1e-14);
+    s.set({{ZEB_KIV_MOST_STEPS, 2}}).error_of(33, a, columns);
+    EXPECT_EQ(s.last_error, ZEB_KIV_INACCURATE) << "which leaves it there";
+  }
+}
+
 // The pivots of the tiny columns are replaced. Their unknowns are huge, and so are the corrections.
 TEST(gmres, finds_unknowns_in_units_far_apart) {
   const auto size_of = [](int i) { return i % 9 == 0 ? 1e8 : 1e-8; };
