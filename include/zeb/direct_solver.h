@@ -62,10 +62,8 @@ enum {
   /// Out. The refinement steps or CGS iterations of a solve, and the GMRES steps of all columns.
   ZEB_KIV_STEPS_DONE = 6,
   /// F, S. The most refinement steps. With 3 or more, a column that they leave inaccurate, or that
-  /// a
-  /// replaced pivot keeps from its last digits, gets up to 30 steps of GMRES, each of which keeps
-  /// two
-  /// vectors.
+  /// a replaced pivot keeps from its last digits, gets up to 30 steps of GMRES, each of which keeps
+  /// two vectors.
   ZEB_KIV_MOST_STEPS = 7,
   /// F. A value k makes delta 10^-k (0: the root of epsilon, but epsilon to the power of 0.4 for LU
   /// if ZEB_KIV_MOST_STEPS is 5 or more) times the largest entry of the scaled matrix. Where

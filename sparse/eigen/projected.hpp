@@ -11,8 +11,8 @@ namespace zeb::sparse::eigen {
 template <class T>
 void solve_symmetric_projection(int m, T* t, bool is_tridiagonal, spectrum_end end, T* q);
 
-/// T becomes its real Schur form, with the k0 wanted values first. Q holds the Schur vectors,
-/// and Y the eigenvectors with a largest element of 1. Two complex values that are conjugate stay
+/// T becomes its real Schur form, with the k0 wanted values first. Q holds the Schur vectors, and Y
+/// the eigenvectors with a largest element of 1. Two complex values that are conjugate stay
 /// together, with the positive imaginary part first; their columns of Y are the real and the
 /// imaginary part of one vector.
 template <class T>

@@ -342,11 +342,12 @@ TYPED_TEST(factorization, refines_after_lone_zero_pivots_in_one_step) {
   }
 }
 
-// In most of these, several pivots cancel to zero one after another. One in a hundred is too much.
+// In most of these, several pivots cancel to zero one after another. One in a hundred such matrices
+// is refused, and which one depends on the rounding.
 TYPED_TEST(factorization, survives_zero_pivots_of_lu) {
   using T = TypeParam;
   const int type = is_complex<T> ? 13 : 11, is_single = std::is_same_v<real_t<T>, float>;
-  int too_much = 0;
+  int refused = 0;
   for (int seed = 1; seed <= 20; ++seed) {
     random_numbers numbers(seed);
     const csr_matrix<T> signs = with_values(grid_matrix<T>({24, 24}), [&](int i, int j, T) {
@@ -354,10 +355,12 @@ TYPED_TEST(factorization, survives_zero_pivots_of_lu) {
     });
     solver<T> s(type, signs);
     zeb_kiv_vortane_recommended(type, is_single, s.parameters.data());
-    too_much += !(s.error_of(13, signs) < 8 * epsilon<T>);
+    const double error = s.error_of(13, signs);
+    EXPECT_TRUE(std::isinf(error) || error < 8 * epsilon<T>) << seed << ": " << error;
+    refused += std::isinf(error);
     EXPECT_GT(s.parameters[ZEB_KIV_PERTURBED], 0) << seed;
   }
-  EXPECT_LE(too_much, 1);
+  EXPECT_LE(refused, 1);
 }
 
 }  // namespace

@@ -88,9 +88,9 @@ TEST(gmres, waits_for_no_other_column) {
 }
 
 // Refinement stalls in some of these where the error is no longer one that would be reported. One
-// in two hundred is too much.
+// in two hundred is refused.
 TEST(gmres, gets_the_digits_that_replaced_pivots_keep_back) {
-  int too_much = 0;
+  int refused = 0;
   for (int seed = 1; seed <= 20; ++seed) {
     random_numbers numbers(seed);
     const csr_matrix<float> signs = with_values(
@@ -100,9 +100,9 @@ TEST(gmres, gets_the_digits_that_replaced_pivots_keep_back) {
     zeb_kiv_vortane_recommended(11, 1, s.parameters.data());
     const double error = s.set({{ZEB_KIV_PERTURBATION, 2}}).error_of(13, signs);
     EXPECT_TRUE(std::isinf(error) || error < 8 * epsilon<float>) << seed << ": " << error;
-    too_much += std::isinf(error);
+    refused += std::isinf(error);
   }
-  EXPECT_LE(too_much, 1);
+  EXPECT_LE(refused, 1);
 }
 
 // Of the second column, the residual wanders up a chain: it stalls for three steps, and later gains
