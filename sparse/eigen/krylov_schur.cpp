@@ -50,10 +50,12 @@ double scaled_residual(double residual, double eigenvalue, double rounding, cons
 template <class T>
 eigenpairs<T> krylov_schur(linear_operator<T>& op, spectrum_end end, int k0,
                            const int* parameters) {
+  op.balance();
   krylov_schur_search<T> search(op, end, k0, parameters);
   search.run();
   if (search.aim_beyond(search.pairs().values)) add_missing_copies(search, op, k0);
   search.pairs().count = k0;
+  for (int i = 0; i < k0; ++i) op.scale(search.pairs().vector(i));
   return std::move(search.pairs());
 }
 

@@ -36,7 +36,7 @@ class krylov_schur_search {
         q_(elements(m_, m_)),
         y_(is_symmetric() ? 0 : elements(m_, m_)),
         imaginary_(m_, T{0}),
-        largest_of_b_(is_symmetric() ? 0 : largest_magnitude_of(op.factor()->triangle.values)),
+        largest_of_metric_(is_symmetric() ? 0 : op.largest_of_metric()),
         pairs_(eigenpairs<T>::with_room_for(m_, op.length())) {}
 
   /// Until all wanted pairs have converged, or the limit is reached.
@@ -225,12 +225,6 @@ class krylov_schur_search {
     return kept > 0 && kept < m_ && basis_.projected(kept, kept - 1) != 0;
   }
 
-  static double largest_magnitude_of(const array<T>& values) {
-    double largest = 0;
-    for (const T value : values) largest = std::max(largest, std::abs(double{value}));
-    return largest;
-  }
-
   /// Stores the residual of a pair, and returns its logarithm; that of 0 if only rounding is left.
   double note_residual(int i, double norm, double rounding_of_pair = 0) {
     const double rounding = rounding_of_values();
@@ -249,13 +243,13 @@ class krylov_schur_search {
       const T* x = pairs_.vector(i);
       op_.apply_metric(x, r.data());
       // The vectors of a pencil have any length, and B any unit.
-      const double length = is_symmetric() ? 1 : basis_.vectors().norm(r.data());
+      const double length = is_symmetric() ? 1 : basis_.vectors().norm(op_.as_given(r.data()));
       op_.subtract_from_image(x, pairs_.values[i], r.data());
-      const double whole = basis_.vectors().largest_magnitude(r.data()) / length;
+      const double whole = basis_.vectors().largest_magnitude(op_.as_given(r.data())) / length;
       require(!std::isnan(whole));
       // A copy cannot shed the residuals of the pairs with its value that were found before.
       if (hidden_ != nullptr) hidden_->remove_from_residual(r.data());
-      const double own = basis_.vectors().largest_magnitude(r.data()) / length;
+      const double own = basis_.vectors().largest_magnitude(op_.as_given(r.data())) / length;
       all_pass &= note_residual(i, own, rounding_in_metric(i, length)) <= threshold();
       note_residual(i, whole);
     }
@@ -267,7 +261,7 @@ class krylov_schur_search {
   double rounding_in_metric(int i, double length) const {
     if (is_symmetric()) return 0;
     const double rounding = std::numeric_limits<T>::epsilon() * std::abs(pairs_.values[i]);
-    return largest_of_b_ / length * basis_.vectors().norm(pairs_.vector(i)) *
+    return largest_of_metric_ / length * basis_.vectors().norm(pairs_.vector(i)) *
            (idle_iterations_ > 0 ? rounding_of_values() : rounding);
   }
 
@@ -292,7 +286,7 @@ class krylov_schur_search {
   int m_;
   krylov_basis<T> basis_;
   array<T> q_, y_, imaginary_;
-  double largest_of_b_;
+  double largest_of_metric_;
   /// Its vectors are also the work space of a restart.
   eigenpairs<T> pairs_;
   search_goal goal_;

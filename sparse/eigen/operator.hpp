@@ -1,6 +1,11 @@
 /// The operators whose eigenpairs are sought: A, its two Gram operators, and B^-1 A.
 #pragma once
 
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <limits>
+
 #include "sparse/eigen/factor.hpp"
 #include "zeb/sparse.hpp"
 
@@ -31,10 +36,40 @@ class linear_operator {
   /// Null except for a pencil, whose operator is not symmetric.
   sparse_gv_factor_record<T>* factor() const { return b_; }
 
+  /// From here on a pencil whose B is very uneven is (S A S, S B S), where S brings the diagonal of
+  /// B near 1, and its vectors are S^-1 x. Otherwise a node that a huge penalty holds would move by
+  /// less than the rounding of the others, and yet outweigh them in the metric of B.
+  void balance() {
+    if (b_ == nullptr) return;
+    array<T> diagonal = diagonal_of(b_->triangle);
+    const auto [least, largest] = std::minmax_element(diagonal.begin(), diagonal.end());
+    if (*largest * std::sqrt(std::numeric_limits<T>::epsilon()) <= *least) return;
+    // Powers of 2 cost no digits.
+    for (T& d : diagonal) d = d > 0 ? std::ldexp(T{1}, -std::ilogb(d) / 2) : 1;
+    scale_ = std::move(diagonal);
+    scaled_ = array<T>(length_);
+  }
+
+  /// Makes S^-1 x the caller's x.
+  void scale(T* x) const {
+    for (std::size_t i = 0; i < scale_.size(); ++i) x[i] *= scale_[i];
+  }
+
+  /// What a residual, or B x, is to the caller. The next call of any function may overwrite it.
+  const T* as_given(const T* r) { return scaled_by(std::divides<T>(), r); }
+
+  /// The most by which an element of a vector may count in the caller's B x.
+  double largest_of_metric() const {
+    double largest = 0;
+    for (const T value : b_->triangle.values) largest = std::max(largest, std::abs(double{value}));
+    return is_balanced() ? std::sqrt(largest) : largest;
+  }
+
   void apply(const T* x, T* y) {
     T* const between = between_for(1);
-    multiply(outer_, T{1}, a_, is_gram_ ? apply_inner(x, between) : x, T{0}, y);
+    multiply(outer_, T{1}, a_, is_gram_ ? apply_inner(x, between) : scaled(x), T{0}, y);
     if (b_ != nullptr) b_->solve(1, y, between);
+    unscale(y);
   }
 
   /// The first half of a Gram operator. Returns y.
@@ -52,14 +87,17 @@ class linear_operator {
   }
 
   /// y := B x for a pencil, else x.
-  void apply_metric(const T* x, T* y) const {
-    b_ != nullptr ? multiply(op::plain, T{1}, b_->matrix, x, T{0}, y)
+  void apply_metric(const T* x, T* y) {
+    b_ != nullptr ? multiply(op::plain, T{1}, b_->matrix, scaled(x), T{0}, y)
                   : void(std::copy_n(x, length_, y));
+    scale(y);
   }
 
   /// Completes a residual, where `r` holds what `apply_metric` makes of x.
   void subtract_from_image(const T* x, T theta, T* r) {
-    multiply(outer_, T{1}, a_, is_gram_ ? apply_inner(x, between_for(1)) : x, -theta, r);
+    unscale(r);
+    multiply(outer_, T{1}, a_, is_gram_ ? apply_inner(x, between_for(1)) : scaled(x), -theta, r);
+    scale(r);
   }
 
   /// r := Op x - theta x, or for a pencil A x - theta B x.
@@ -69,6 +107,30 @@ class linear_operator {
   }
 
  private:
+  static array<T> diagonal_of(const upper_triangle<T>& b) {
+    array<T> diagonal(b.n, T{0});
+    for (int i = 0; i < b.n; ++i) {
+      for (int p = b.ia[i] - 1; p < b.ia[i + 1] - 1; ++p)
+        if (b.ja[p] == i + 1) diagonal[i] += b.values[p];
+    }
+    return diagonal;
+  }
+
+  bool is_balanced() const { return !scale_.empty(); }
+
+  void unscale(T* x) const {
+    for (std::size_t i = 0; i < scale_.size(); ++i) x[i] /= scale_[i];
+  }
+
+  const T* scaled(const T* x) { return scaled_by(std::multiplies<T>(), x); }
+
+  template <class Operation>
+  const T* scaled_by(Operation operation, const T* x) {
+    if (!is_balanced()) return x;
+    std::transform(x, x + length_, scale_.begin(), scaled_.begin(), operation);
+    return scaled_.data();
+  }
+
   static void multiply(int operation, T alpha, described_matrix m, const T* x, T beta, T* y) {
     require_ok(layer::sparse_mv(operation, alpha, m.handle, m.descr, x, beta, y));
   }
@@ -101,7 +163,7 @@ class linear_operator {
   bool is_gram_ = false;
   int inner_ = op::plain, outer_ = op::plain;
   int length_, between_length_ = 0;
-  array<T> between_;
+  array<T> between_, scale_, scaled_;
   owned_handle csr_copy_;
 };
 

@@ -1,6 +1,8 @@
 /// Random problems by both methods against dense LAPACK, and those whose rounding or units once led
 /// an iteration astray. A status of OK promises values and residuals that are right.
 
+#include <array>
+
 #include "tests/sparse/eigen_problems.hpp"
 #include "tests/support/application.hpp"
 
@@ -51,6 +53,14 @@ template <class T>
 sparse<T> stiff_path(int order) {
   return changed<T>(grid_matrix({order}), [](int i, int j, double value) {
     return value + (i > 1 || j > 1 ? 0 : i == j ? 1e5 : -1e5);
+  });
+}
+
+/// A square grid whose edge is held by two penalties in turn.
+sparse<double> held_square(int side, std::array<double, 2> penalties) {
+  const auto is_end = [=](int x) { return x % (side - 1) == 0; };
+  return changed<double>(grid_matrix({side, side}), [&](int i, int j, double value) {
+    return i == j && (is_end(i % side) || is_end(i / side)) ? penalties[i % 2] : value;
   });
 }
 
@@ -295,6 +305,19 @@ TEST(krylov_schur, a_restart_of_a_pencil_keeps_the_best_vectors) {
   // The shortest basis keeps none.
   run.parameters[ZEB_SPARSE_EV_BASIS] = 2;
   EXPECT_EQ(run.gv(stored_matrix(a), stored_matrix(b)), ZEB_SPARSE_OK);
+}
+
+/// The lowest modes of a held square, double ones among them.
+TEST(krylov_schur, a_penalty_costs_neither_digits_nor_copies) {
+  const dense_pencil inside(laplacian<double>(12, 12));
+  const auto mass = diagonal<double>(196, [](int) { return 1; });
+  for (const double penalty : {1e14, 1e30}) {
+    SCOPED_TRACE(penalty);
+    eigen_run<double> run(krylov_schur, "L", 16, 196);
+    ASSERT_EQ(run.gv(stored_matrix(mass), stored_matrix(held_square(14, {penalty, penalty}))),
+              ZEB_SPARSE_OK);
+    for (int i = 0; i < 16; ++i) EXPECT_NEAR(run.e[15 - i] * inside.spectrum[i], 1, 1e-9) << i;
+  }
 }
 
 /// The last of these lie below the rounding of the first, and any may seem to be missing.
