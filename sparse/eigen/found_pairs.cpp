@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "sparse/eigen/projected.hpp"
+#include "zeb_core/blas.hpp"
 
 namespace zeb::sparse::eigen {
 
@@ -48,10 +49,10 @@ double found_pairs<T>::remove_from(T* v, multiple<T> known) const {
 }
 
 template <class T>
-void found_pairs<T>::hide(const T* v, T* image) const {
+void found_pairs<T>::hide(const T* v, const array<T>& directions, T* image) const {
   vectors_.project(v, dual().data(), count(), h_.data());
   for (int i = 0; i < count(); ++i) h_[i] *= values_[i] - elsewhere_;
-  vectors_.subtract_columns(x_.data(), count(), h_.data(), image);
+  vectors_.subtract_columns(directions.data(), count(), h_.data(), image);
 }
 
 template <class T>
@@ -72,6 +73,13 @@ template <class T>
 void found_pairs<T>::remove_from_residual(T* r) const {
   vectors_.project(r, x_.data(), count(), h_.data());
   vectors_.subtract_columns(dual().data(), count(), h_.data(), r);
+}
+
+template <class T>
+bool found_pairs<T>::is_other(const T* x) const {
+  constexpr double largest_share = 0.1;
+  vectors_.project(x, dual().data(), count(), h_.data());
+  return core::nrm2(count(), h_.data(), 1) < largest_share;
 }
 
 template class found_pairs<float>;

@@ -27,7 +27,10 @@ class found_pairs {
   double remove_from(T* v, multiple<T> known = {}) const;
 
   /// Makes of Op v what the search is to see.
-  void hide(const T* v, T* image) const;
+  void hide(const T* v, T* image) const { hide(v, x_, image); }
+
+  /// The same of A v, where Op is B^-1 A.
+  void hide_in_product(const T* v, T* product) const { hide(v, dual(), product); }
 
   /// These pairs are found only up to their residuals, which leave a share of them in the vector x
   /// of a new pair. Takes it out, where r is the residual of x. A value near 0 needs that.
@@ -36,6 +39,10 @@ class found_pairs {
   /// Takes out of the residual of a new pair what comes from those of these pairs.
   void remove_from_residual(T* r) const;
 
+  /// Whether the vector x of length 1 belongs to another pair. With an ill-conditioned B, rounding
+  /// may make a mixture of these look like one.
+  bool is_other(const T* x) const;
+
  private:
   int count() const { return static_cast<int>(values_.size()); }
   T* vector(const array<T>& basis, int i) const {
@@ -43,6 +50,8 @@ class found_pairs {
   }
 
   const array<T>& dual() const { return bx_.empty() ? x_ : bx_; }
+
+  void hide(const T* v, const array<T>& directions, T* image) const;
 
   linear_operator<T>& op_;
   T elsewhere_;

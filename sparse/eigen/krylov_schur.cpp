@@ -9,17 +9,21 @@
 namespace zeb::sparse::eigen {
 namespace {
 
-/// What the last run has found takes the place of worse pairs.
+/// What the last run has found takes the place of worse pairs. Returns whether there was any.
 template <class T>
-void take_better_pairs(krylov_schur_search<T>& search, found_pairs<T>& found) {
+bool take_better_pairs(krylov_schur_search<T>& search, found_pairs<T>& found) {
   const array<T>& values = found.values();
   const eigenpairs<T>& pairs = search.pairs();
   const auto is_better = [&](T a, T b) { return search.rank(a) < search.rank(b); };
+  bool takes_any = false;
   for (int i = 0; i < static_cast<int>(values.size()); ++i) {
     const T* const worst = std::max_element(values.begin(), values.end(), is_better);
-    if (search.is_wanted(i) && is_better(pairs.values[i], *worst))
-      found.set(static_cast<int>(worst - values.begin()), pairs, i);
+    if (!search.is_wanted(i) || !is_better(pairs.values[i], *worst)) continue;
+    if (!found.is_other(pairs.vector(i))) continue;
+    found.set(static_cast<int>(worst - values.begin()), pairs, i);
+    takes_any = true;
   }
+  return takes_any;
 }
 
 template <class T>
@@ -30,8 +34,7 @@ void add_missing_copies(krylov_schur_search<T>& search, linear_operator<T>& op, 
     return search.aim_beyond(found.values()) && search.lacks_pairs(found);
   };
   if (!lacks_pairs()) return;
-  while (search.run_without(found)) {
-    take_better_pairs(search, found);
+  while (search.run_without(found) && take_better_pairs(search, found)) {
     if (!lacks_pairs()) break;
   }
   search.settle_for(found);

@@ -157,7 +157,10 @@ class krylov_schur_search {
       largest_value = std::max(largest_value, std::abs(double{basis_.projected(i, i)}));
 
     int converged = 0;
-    bool seems_complex = false, only_rounding_is_left = count_wanted() > 0;
+    // Where a pencil has no wanted pair, its rounding may have made `lacks_pairs` expect one. The
+    // best that is left then tells when to give up.
+    bool seems_complex = false,
+         only_rounding_is_left = count_wanted() > 0 || (!is_symmetric() && best_has_settled());
     for (int i = 0; i < k0_; ++i) {
       if (!is_wanted(i)) continue;
       const double imaginary = std::abs(imaginary_[i]), estimate = estimated_residual(i);
@@ -186,19 +189,21 @@ class krylov_schur_search {
     const bool seems_done = converged > 0 && converged == count_wanted();
     const bool checks = always == 1 || ((seems_done || is_last_) && vectors == 1);
     if (checks || (is_last_ && vectors != 0)) form_vectors();
-    // The vectors of a pencil may show that none was wanted after all.
-    if (count_wanted() == 0) return has_reached_the_worst();
     // Where only rounding is left, the true residuals may stay a little larger for ever.
     constexpr int most_idle = 5;
-    return checks ? true_residuals_pass() || idle_iterations_ > most_idle
-                  : seems_done && always == 0 && vectors == 0;
+    const bool is_idle = idle_iterations_ > most_idle;
+    // The vectors of a pencil may show that none was wanted after all.
+    if (count_wanted() == 0) return has_reached_the_worst() || is_idle;
+    return checks ? true_residuals_pass() || is_idle : seems_done && always == 0 && vectors == 0;
   }
 
   /// Whether the best pair that is left just equals the worst one found. Near the rounding of the
   /// largest values it may have seemed to be better.
   bool has_reached_the_worst() const {
-    return estimated_residual(0) <= rounding_of_values() && rank(pairs_.values[0]) < goal_.worst;
+    return best_has_settled() && rank(pairs_.values[0]) < goal_.worst;
   }
+
+  bool best_has_settled() const { return estimated_residual(0) <= rounding_of_values(); }
 
   /// Of the first k0 pairs.
   void form_vectors() {
@@ -215,7 +220,7 @@ class krylov_schur_search {
 
   bool form_pencil_vectors() {
     const int count = k0_ + cuts_a_block(k0_);
-    is_definite_ = form_pencil_pairs(op_, basis_, q_.data(), count, end_, pairs_);
+    is_definite_ = form_pencil_pairs(op_, hidden_, basis_, q_.data(), count, end_, pairs_);
     if (is_definite_) std::fill_n(imaginary_.data(), count, T{0});
     return is_definite_;
   }

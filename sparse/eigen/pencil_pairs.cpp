@@ -7,8 +7,9 @@
 namespace zeb::sparse::eigen {
 
 template <class T>
-bool form_pencil_pairs(linear_operator<T>& op, const krylov_basis<T>& basis, const T* q, int count,
-                       spectrum_end end, eigenpairs<T>& pairs) {
+bool form_pencil_pairs(linear_operator<T>& op, const found_pairs<T>* hidden,
+                       const krylov_basis<T>& basis, const T* q, int count, spectrum_end end,
+                       eigenpairs<T>& pairs) {
   const int m = basis.count();
   const array<T> a(elements(count, count)), b(a.size()), z(a.size()), h(m), image(op.length()),
       coefficients(elements(m, count));
@@ -21,6 +22,7 @@ bool form_pencil_pairs(linear_operator<T>& op, const krylov_basis<T>& basis, con
     op.apply_metric(pairs.vector(j), image.data());
     project_image_to(b, j);
     op.subtract_from_image(pairs.vector(j), 0, image.data());
+    if (hidden != nullptr) hidden->hide_in_product(pairs.vector(j), image.data());
     project_image_to(a, j);
   }
   if (!solve_symmetric_pencil(count, a.data(), b.data(), end, z.data())) return false;
@@ -30,9 +32,10 @@ bool form_pencil_pairs(linear_operator<T>& op, const krylov_basis<T>& basis, con
   return true;
 }
 
-#define ZEB_INSTANTIATE_PENCIL(p, T, R)                                                       \
-  template bool form_pencil_pairs(linear_operator<T>&, const krylov_basis<T>&, const T*, int, \
-                                  spectrum_end, eigenpairs<T>&);
+#define ZEB_INSTANTIATE_PENCIL(p, T, R)                                                \
+  template bool form_pencil_pairs(linear_operator<T>&, const found_pairs<T>*,          \
+                                  const krylov_basis<T>&, const T*, int, spectrum_end, \
+                                  eigenpairs<T>&);
 ZEB_FOR_REAL_TYPES(ZEB_INSTANTIATE_PENCIL)
 
 }  // namespace zeb::sparse::eigen

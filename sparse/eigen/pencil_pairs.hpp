@@ -6,10 +6,12 @@
 
 namespace zeb::sparse::eigen {
 
-/// The pairs of the space of the first `count` columns of V Q, ordered from the wanted end. Returns
-/// false, and leaves no values, if B is not positive definite there.
+/// The pairs of the space of the first `count` columns of V Q, ordered from the wanted end, as a
+/// search sees them that does without the `hidden` ones, unless that is null. Returns false, and
+/// leaves no values, if B is not positive definite there.
 template <class T>
-bool form_pencil_pairs(linear_operator<T>& op, const krylov_basis<T>& basis, const T* q, int count,
-                       spectrum_end end, eigenpairs<T>& pairs);
+bool form_pencil_pairs(linear_operator<T>& op, const found_pairs<T>* hidden,
+                       const krylov_basis<T>& basis, const T* q, int count, spectrum_end end,
+                       eigenpairs<T>& pairs);
 
 }  // namespace zeb::sparse::eigen

@@ -320,6 +320,34 @@ TEST(krylov_schur, a_penalty_costs_neither_digits_nor_copies) {
   }
 }
 
+/// A cantilever, whose stiffness is all but too uneven for single precision. Rounding makes it look
+/// as if other modes were missing, and the search for them finds mixtures of those that are there.
+TEST(krylov_schur, no_mode_is_lost_to_rounding) {
+  constexpr int beams = 24, n = 2 * beams;
+  constexpr int stiffness[4][4] = {
+      {12, 6, -12, 6}, {6, 4, -6, 2}, {-12, -6, 12, -6}, {6, 2, -6, 4}};
+  constexpr int mass[4][4] = {
+      {156, 22, 54, -13}, {22, 4, 13, -3}, {54, 13, 156, -22}, {-13, -3, -22, 4}};
+  matrix<float> k(n, n), m(n, n);
+  // Both unknowns of the first node are held.
+  for (int beam = 0; beam < beams; ++beam) {
+    for (int i = beam == 0 ? 2 : 0; i < 4; ++i) {
+      for (int j = beam == 0 ? 2 : 0; j < 4; ++j) {
+        k(2 * beam - 2 + i, 2 * beam - 2 + j) += stiffness[i][j];
+        m(2 * beam - 2 + i, 2 * beam - 2 + j) += mass[i][j];
+      }
+    }
+  }
+  const double roots[] = {1.8751041, 4.6940911, 7.8547574, 10.995541, 14.137168, 17.27876};
+  for (int modes = 3; modes <= 6; ++modes) {
+    eigen_run<float> run(krylov_schur, "L", modes, n);
+    ASSERT_EQ(run.gv(stored_matrix(every_entry_of(m)), stored_matrix(every_entry_of(k))),
+              ZEB_SPARSE_OK);
+    for (int i = 0; i < modes; ++i)
+      EXPECT_NEAR(run.e[modes - 1 - i] / 420 * std::pow(roots[i] / beams, 4), 1, 0.03) << i;
+  }
+}
+
 /// The last of these lie below the rounding of the first, and any may seem to be missing.
 TEST(krylov_schur, rounding_is_not_searched_for_copies) {
   const auto a = diagonal<float>(100, [](int i) { return std::pow(0.56, i); });
