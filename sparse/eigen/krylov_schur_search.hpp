@@ -270,11 +270,27 @@ class krylov_schur_search {
            (idle_iterations_ > 0 ? rounding_of_values() : rounding);
   }
 
+  /// Three others among the vectors that a restart keeps spare a pencil many iterations, if without
+  /// them it would drop values that lie much further out than all it keeps. Of a short basis they
+  /// would take what the wanted vectors need. They are those that the reordering leaves next.
+  int others_among(int kept) const {
+    constexpr int others = 3;
+    constexpr double much_further = 1e4;
+    if (kept < k0_ + 2 * others) return 0;
+    const array<double> ranks(m_);
+    for (int i = 0; i < m_; ++i) ranks[i] = rank(basis_.projected(i, i));
+    std::sort(ranks.begin(), ranks.end());
+    const auto reach = [&](int first, int last) {
+      return std::max(std::abs(ranks[first]), std::abs(ranks[last]));
+    };
+    return reach(kept, m_ - 1) > much_further * reach(0, kept - 1) ? others : 0;
+  }
+
   /// The basis is rotated by Q, since it is Q^T T Q that the projected matrix keeps.
   void restart(int converged) {
     int kept = std::min(m_ - 2, std::max(1, converged / 2) + std::max(converged, m_ / 2));
     if (!is_symmetric() && kept > 0)
-      bring_forward(m_, &basis_.projected(0, 0), kept, end_, q_.data());
+      bring_forward(m_, &basis_.projected(0, 0), kept - others_among(kept), end_, q_.data());
     if (cuts_a_block(kept)) ++kept;
     std::fill_n(&basis_.projected(0, kept), elements(m_, m_ - kept), T{0});
     // Lanczos finds this row again as it orthogonalizes the next column.

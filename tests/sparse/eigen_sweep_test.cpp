@@ -348,6 +348,16 @@ TEST(krylov_schur, no_mode_is_lost_to_rounding) {
   }
 }
 
+/// After a restart that keeps the best vectors only, this takes more than 1500 iterations.
+TEST(krylov_schur, a_wide_spectrum_is_no_trap_for_a_restart) {
+  const sparse<double> a = held_square(16, {1e10, 2e10}), b = mass_matrix<double>(16, 16);
+  eigen_run<double> run(krylov_schur, "S", 6, 256);
+  run.parameters[ZEB_SPARSE_EV_ITERATIONS] = 700;
+  ASSERT_EQ(run.gv(stored_matrix(a), stored_matrix(b)), ZEB_SPARSE_OK);
+  const dense_pencil exact(a, b);
+  for (int i = 0; i < 6; ++i) EXPECT_NEAR(run.e[i] / exact.spectrum[i], 1, 1e-4) << i;
+}
+
 /// The last of these lie below the rounding of the first, and any may seem to be missing.
 TEST(krylov_schur, rounding_is_not_searched_for_copies) {
   const auto a = diagonal<float>(100, [](int i) { return std::pow(0.56, i); });
