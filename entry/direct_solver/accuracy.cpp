@@ -336,8 +336,10 @@ double accuracy<T>::goal() const {
 template <class T>
 bool accuracy<T>::is_finished(const column_record& column, const correction_limits& most) const {
   const double most_in_a_row = good_enough_for_a_row(call_.state.nrows) * epsilon<T>;
+  // A large x may have the digits that CGS is asked for, and still leave a large residual.
+  const double enough = is_tolerable(column) ? goal() : good_enough * epsilon<T>;
   const bool may_gain =
-      column.error > goal() || (looks_at_rows_ && column.error_by_rows > most_in_a_row);
+      column.error > enough || (looks_at_rows_ && column.error_by_rows > most_in_a_row);
   return !may_gain || column.idle_steps >= (is_tolerable(column) ? 1 : most.idle_steps);
 }
 

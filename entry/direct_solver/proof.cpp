@@ -32,14 +32,14 @@ bool has_pivots_like(double size, const supernode_view<T>& s) {
 }
 
 /// Small pivots make the other elements grow, and large ones have grown; and what is rounding in
-/// the scaled x may be much more in x. Pivots on disk are taken for even.
+/// the scaled x may be much more in x. Pivots on disk are taken for uneven, since a trial costs
+/// little more than to read them.
 template <class T>
 bool is_even(const solver_call<T>& call) {
   constexpr int least_rows = 20000;
   const solver_state<T>& state = call.state;
-  if (call.factor_by == factor_route::diagonal || state.settings.out_of_core != ZEB_KIV_IN_MEMORY) {
-    return true;
-  }
+  if (call.factor_by == factor_route::diagonal) return true;
+  if (state.settings.out_of_core != ZEB_KIV_IN_MEMORY) return false;
   const auto is_like_first = [&](double factor) { return are_similar(factor, state.scale[0]); };
   if (state.is_scaled() && !std::ranges::all_of(state.scale, is_like_first)) return false;
 
@@ -73,7 +73,7 @@ bool passes_trial(const solver_call<T>& call, std::size_t tested_with) {
   for (T& element : x) element = 1 + static_cast<real_t<T>>(numbers()) / std::minstd_rand::max();
   column_call<T> trial(call, 1, b.data(), x.data());
   multiply_by_matrix(trial, trial.x, trial.b);
-  // With a factor in memory, nothing else can fail.
+  // A factor on disk may be unreadable, but the caller's own solve will report that.
   if (plain_solve<T>({.call = trial, .b = trial.b, .x = trial.x}) != 0) throw std::bad_alloc();
   const accuracy<T> check(trial);
   // Who passes other values by now wants the factor as it is.

@@ -232,10 +232,10 @@ enum {
 /// Pivots cannot leave their supernode, so a factor may be inexact. A whole solve is measured if
 /// ZEB_KIV_MOST_STEPS or ZEB_KIV_CGS_DIGITS is above 0, if a pivot was perturbed, and, unless the
 /// type is positive definite, until one with a new factor has passed without either; no other is.
-/// An easy b proves little of a factor in memory whose pivots or scale factors differ much in size,
-/// so the next call first solves once for a b of its own. A and its transpose are proven apart, a b
-/// of zeros proves neither, and after a failure nothing does. So pass the values that were
-/// factorized to the first two solves with a factor.
+/// An easy b proves little of a factor on disk, or of one whose pivots or scale factors differ much
+/// in size, so the next call first solves once for a b of its own. A and its transpose are proven
+/// apart, a b of zeros proves neither, and after a failure nothing does. So pass the values that
+/// were factorized to the first two solves with a factor.
 ///
 /// The measure is the backward error of each column: the largest |b - A x| over the largest
 /// |A| |x| + |b|, after every row has been divided by the sum of that row of |A|. x is refined if

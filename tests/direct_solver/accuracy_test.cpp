@@ -287,14 +287,19 @@ TEST(accuracy, an_easy_load_vouches_for_no_other) {
                                               : i < half ? 4
                                                          : 1e-11; });
   for (const int type : {11, -2}) {
-    for (const int system : {0, 2}) {
-      solver<double> s(type, halves, {{ZEB_KIV_PANEL_WIDTH, 1}, {ZEB_KIV_SYSTEM, system}});
+    for (const auto& [system, store] : {std::pair{0, int{ZEB_KIV_IN_MEMORY}},
+                                        {2, ZEB_KIV_IN_MEMORY},
+                                        {0, ZEB_KIV_PANEL_STORE},
+                                        {0, ZEB_KIV_PANEL_RANGES}}) {
+      solver<double> s(
+          type, halves,
+          {{ZEB_KIV_PANEL_WIDTH, 1}, {ZEB_KIV_SYSTEM, system}, {ZEB_KIV_OUT_OF_CORE, store}});
       ASSERT_EQ(s.run(12), 0);
       ASSERT_EQ(s.parameters[ZEB_KIV_PERTURBED], 0);
       matrix<double> b = right_hand_sides<double>(n), easy = b, x = b;
       easy.fill([&](int i, int) { return i < half ? b(i, 0) : 0; });
       for (int solve = 0; solve < 3; ++solve) EXPECT_EQ(s.run(33, easy, x), 0);
-      EXPECT_EQ(s.run(33, b, x), ZEB_KIV_INACCURATE) << describe(type, system);
+      EXPECT_EQ(s.run(33, b, x), ZEB_KIV_INACCURATE) << describe(type, system, store);
     }
   }
 }
@@ -397,6 +402,26 @@ TEST(accuracy, cgs_on_a_perturbed_factor_must_reach_its_digits) {
     EXPECT_EQ(s.last_error, error) << digits;
     EXPECT_EQ(s.report().backward_error > std::pow(10.0, -digits), error != 0) << digits;
   }
+}
+
+// The matrix ends in a pair without a diagonal, of which one pivot is replaced, and x is a thousand
+// times as large as b: it has its digits long before its residual is small beside b.
+TEST(accuracy, cgs_on_a_perturbed_factor_goes_on_until_the_residual_is_small) {
+  constexpr int n = 100;
+  const auto held = [](double diagonal) {
+    return with_values(grid_matrix(grid{n}, 1), [=](int i, int j, double) {
+      if (std::min(i, j) >= n - 2) return i == j ? 0.0 : 1.0;
+      return i == j ? diagonal : std::max(i, j) >= n - 2 ? 0.0 : -1.0;
+    });
+  };
+  const csr_matrix<double> near = held(2.0012);
+  solver<double> s(11, held(2.001), {{ZEB_KIV_PANEL_WIDTH, 1}});
+  ASSERT_EQ(s.run(12), 0);
+  ASSERT_GT(s.parameters[ZEB_KIV_PERTURBED], 0);
+  s.set({{ZEB_KIV_CGS_DIGITS, 3}}).set_matrix(near);
+  matrix<double> b(n, 1, 1, 0), x = b;
+  EXPECT_EQ(s.run(33, b, x), 0);
+  EXPECT_LT(backward_error(near, x, b), 1e-5);
 }
 
 // In the first case the recurrence breaks down at (0, 24), with an increment of 0.
