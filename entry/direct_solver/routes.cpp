@@ -62,12 +62,24 @@ bool levels_are_faster(const route_facts& facts, const call_plan& call) {
          (facts.n >= ZEB_KIV_LEAST_THREADED_ORDER && facts.parts >= 2 && threaded_is_serial);
 }
 
+/// By levels, each thread streams the whole factor for columns of its own. With two to six for each
+/// it is up to twice as fast to share the factor. That takes partial sums for each part of the
+/// tree, and those of many parts would be much larger than b.
+bool context_is_faster(const route_facts& facts, const call_plan& call) {
+  constexpr int most_columns_each = 6, most_parts = 32;
+  return call.threads > 1 && call.nrhs > call.threads &&
+         call.nrhs <= most_columns_each * call.threads && facts.parts <= most_parts &&
+         facts.n >= ZEB_KIV_LEAST_THREADED_ORDER && facts.ns == 0 && has_points(facts) &&
+         !is_solve_step(call.phase);
+}
+
 solve_route automatic_solve_route(const route_facts& facts, const call_plan& call,
                                   factor_route factored_by) {
   if (factored_by == factor_route::diagonal) return solve_route::diagonal;
   if (facts.analysis.out_of_core == ZEB_KIV_PANEL_STORE) return solve_route::panel_store;
   if (facts.analysis.out_of_core == ZEB_KIV_PANEL_RANGES) return solve_route::context;
   if (factored_by == factor_route::fused && !is_solve_step(call.phase)) return solve_route::fused;
+  if (context_is_faster(facts, call)) return solve_route::context;
   if (levels_are_faster(facts, call)) return solve_route::levels;
   return call.nrhs == 1 ? solve_route::threaded : solve_route::serial;
 }

@@ -33,9 +33,13 @@ struct way {
   bool is_real_only = false;
 };
 
+const int more_than_threads = count_of(threads::all) + 1;
+
 const way ways[] = {
     {queue, threaded, {}, threads::all, large, 1, true},
-    {queue, levels, {}, threads::all, large, 3},
+    {queue, levels, {}, threads::all, large, 2},
+    {queue, in_context, {{ZEB_KIV_TREE_PARTS, 8}}, threads::all, large, more_than_threads},
+    {queue, levels, {{ZEB_KIV_TREE_PARTS, 64}}, threads::all, large, more_than_threads},
     {queue, levels, {{ZEB_KIV_TREE_PARTS, 2048}}, threads::all, large},
     {queue, threaded, {{ZEB_KIV_TREE_PARTS, 1}}, threads::all, large},
     {many_core, threaded},
