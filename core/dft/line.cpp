@@ -105,7 +105,7 @@ void line_transform<R>::operator()(const T* from, T* to, course<R> how, T* work)
     const auto input = [from, sign = static_cast<R>(how.way)](std::ptrdiff_t j) {
       return load<width>(from + j * width, sign);
     };
-    run_pass(in_lanes_.passes[0], input, reinterpret_cast<lanes*>(work));
+    run_pass<R>(in_lanes_.passes[0], input, into(reinterpret_cast<lanes*>(work)));
     const T* const result = run_passes(in_lanes_, 1, width, work, work + second_buffer_after(n_));
     finish_across_lanes(in_lanes_.length, reinterpret_cast<const lanes*>(result),
                         reinterpret_cast<const lanes*>(lane_twiddles_.data()), to, how);

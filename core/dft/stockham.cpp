@@ -18,6 +18,30 @@ int next_radix(int n) {
   return radix;
 }
 
+template <class R>
+void pass_in_lanes(typename stockham_plan<R>::pass pass, int lanes, const std::complex<R>* from,
+                   std::complex<R>* to) {
+  with_lanes<R>(lanes, [&]<int width>(std::integral_constant<int, width>) {
+    const auto* const elements = reinterpret_cast<const element<R, width>*>(from);
+    run_pass<R>(
+        pass, [elements](std::ptrdiff_t j) { return elements[j]; },
+        into(reinterpret_cast<element<R, width>*>(to)));
+  });
+}
+
+/// Of a single line, neighbours take the place of lanes.
+template <class R>
+void pass_along_line(typename stockham_plan<R>::pass pass, const std::complex<R>* from,
+                     std::complex<R>* to) {
+  int neighbours = widest_lanes<R>();
+  while (neighbours > pass.stride) neighbours /= 2;
+  with_lanes<R>(neighbours, [&]<int width>(std::integral_constant<int, width>) {
+    run_pass<R, width>(
+        pass, [from](std::ptrdiff_t j) { return load<width>(from + j); },
+        [to](std::ptrdiff_t j, const element<R, width>& x) { store(x, to + j); });
+  });
+}
+
 }  // namespace
 
 zeb_complex_double root_of_unity(std::int64_t k, std::int64_t n) {
@@ -66,12 +90,8 @@ template <class R>
 std::complex<R>* run_passes(const stockham_plan<R>& plan, int first, int lanes,
                             std::complex<R>* data, std::complex<R>* spare) {
   for (int index = first; index < std::ssize(plan.passes); ++index, std::swap(data, spare)) {
-    with_lanes<R>(lanes, [&]<int width>(std::integral_constant<int, width>) {
-      const auto* const from = reinterpret_cast<const element<R, width>*>(data);
-      run_pass(
-          plan.passes[index], [from](std::ptrdiff_t j) { return from[j]; },
-          reinterpret_cast<element<R, width>*>(spare));
-    });
+    lanes == 1 ? pass_along_line<R>(plan.passes[index], data, spare)
+               : pass_in_lanes<R>(plan.passes[index], lanes, data, spare);
   }
   return data;
 }

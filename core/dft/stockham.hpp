@@ -2,6 +2,7 @@
 /// conjugates what it loads and what it stores.
 #pragma once
 
+#include <algorithm>
 #include <bit>
 
 #include "core/dft/butterflies.hpp"
@@ -22,15 +23,18 @@ void with_lanes(int lanes, const Kernel& kernel) {
 /// elements fight for the same places in the cache.
 constexpr std::size_t second_buffer_after(std::size_t n) { return (n + 15) / 16 * 16 + 48; }
 
-/// `room` is the radix, or for an odd one that is known only now, its bound.
-template <int room, class R, int width, class Source>
-void run_pass_of(typename stockham_plan<R>::pass pass, const Source& from, element<R, width>* to) {
+/// `room` is the radix, or for an odd one that is known only now, its bound. Each element that
+/// passes through from and to holds so many neighbours of a line.
+template <int room, int neighbours, class R, class Source, class Target>
+void run_pass_of(typename stockham_plan<R>::pass pass, const Source& from, const Target& to) {
   const int radix = room == stockham_plan<R>::largest_radix ? pass.radix : room;
   const std::ptrdiff_t count = pass.count, stride = pass.stride;
   const std::complex<R>* twiddles = pass.roots + radix;
   const auto transform = [&](std::ptrdiff_t p, auto is_first) {
-    for (std::ptrdiff_t q = 0; q < stride; ++q) {
-      element<R, width> a[room];
+    for (std::ptrdiff_t next = 0; next < stride; next += neighbours) {
+      // The last ones overlap those before them.
+      const std::ptrdiff_t q = neighbours == 1 ? next : std::min(next, stride - neighbours);
+      decltype(from(q)) a[room];
 #pragma GCC unroll 8
       for (int j = 0; j < radix; ++j) a[j] = from(q + stride * (p + j * count));
       if constexpr (room % 2 == 0) {
@@ -41,7 +45,7 @@ void run_pass_of(typename stockham_plan<R>::pass pass, const Source& from, eleme
 #pragma GCC unroll 8
       for (int k = 0; k < radix; ++k) {
         if (!is_first && k > 0) a[k] *= twiddles[k - 1];
-        to[q + stride * (p * radix + k)] = a[k];
+        to(q + stride * (p * radix + k), a[k]);
       }
     }
     twiddles += radix - 1;
@@ -51,23 +55,29 @@ void run_pass_of(typename stockham_plan<R>::pass pass, const Source& from, eleme
   for (std::ptrdiff_t p = 1; p < count; ++p) transform(p, std::false_type{});
 }
 
-/// from(index) gives an element of the input.
-template <class R, int width, class Source>
-void run_pass(typename stockham_plan<R>::pass pass, const Source& from, element<R, width>* to) {
+/// from(index) gives an element of the input, and to(index, element) takes one of the output.
+template <class R, int neighbours = 1, class Source, class Target>
+void run_pass(typename stockham_plan<R>::pass pass, const Source& from, const Target& to) {
   switch (pass.radix) {
     case 2:
-      return run_pass_of<2>(pass, from, to);
+      return run_pass_of<2, neighbours, R>(pass, from, to);
     case 3:
-      return run_pass_of<3>(pass, from, to);
+      return run_pass_of<3, neighbours, R>(pass, from, to);
     case 4:
-      return run_pass_of<4>(pass, from, to);
+      return run_pass_of<4, neighbours, R>(pass, from, to);
     case 5:
-      return run_pass_of<5>(pass, from, to);
+      return run_pass_of<5, neighbours, R>(pass, from, to);
     case 8:
-      return run_pass_of<8>(pass, from, to);
+      return run_pass_of<8, neighbours, R>(pass, from, to);
     default:
-      return run_pass_of<stockham_plan<R>::largest_radix>(pass, from, to);
+      return run_pass_of<stockham_plan<R>::largest_radix, neighbours, R>(pass, from, to);
   }
+}
+
+/// The target of a pass that stores elements one after the other.
+template <class R, int width>
+auto into(element<R, width>* to) {
+  return [to](std::ptrdiff_t j, const element<R, width>& x) { to[j] = x; };
 }
 
 /// Runs the passes from `first` on, back and forth between two buffers of elements with so many

@@ -7,9 +7,9 @@ namespace zeb::test {
 namespace {
 
 std::vector<std::vector<int>> shapes() {
-  std::vector<std::vector<int>> all{{100},    {256},     {1000},      {1009},      {1024},
-                                    {2310},   {74, 37},  {1, 1},      {1, 20},     {20, 1},
-                                    {32, 48}, {7, 9, 5}, {18, 4, 17}, {2, 3, 1, 5}};
+  std::vector<std::vector<int>> all{{100},   {256},    {1000},    {1009},      {1024},
+                                    {1155},  {2310},   {74, 37},  {1, 1},      {1, 20},
+                                    {20, 1}, {32, 48}, {7, 9, 5}, {18, 4, 17}, {2, 3, 1, 5}};
   for (int n = 1; n <= 64; ++n) all.push_back({n});
   return all;
 }
