@@ -7,6 +7,7 @@
 
 #include "zeb_core/lapack/auxiliary.hpp"
 #include "zeb_core/lapack/tsqr.hpp"
+#include "zeb_core/serv.hpp"
 #include "zeb_core/split.hpp"
 
 namespace zeb::core {
@@ -41,6 +42,12 @@ int inverse_block_size(const question& q) {
 
 /// Blocks gain 1.3 to 2 at orders 200 and 1000, but lose 5 to 15% in double complex.
 int packed_reduction_block_size(const question& q) { return q.precision == 'Z' ? 1 : 32; }
+
+/// 32 is best up to order 1000, and 48 a twentieth better at 2000. An answer of k or more would
+/// send the driver to its unblocked routine.
+int q_block_size(const question& q) {
+  return q.n3 >= 1500 ? 48 : std::clamp(q.n3 - q.n3 / 2, 1, 32);
+}
 
 /// The row block of the tall-skinny QR in units of n, no taller than the matrix needs. At
 /// 100000 x 100, 2000 rows take a tenth less time than 1000 and a fifth less than 4000. With a few
@@ -100,11 +107,12 @@ constexpr tuning table[] = {
     {"GEQRF", crossover, [](const question& q) {
        return 3'000'000 / std::max(1, q.n1) / std::max(1, q.n2);
      }},
-    // 32 is best up to order 1000, and 48 a twentieth better at 2000. An answer of k or more would
-    // send the driver to its unblocked routine.
-    {"ORMQR UNMQR ORMLQ UNMLQ ORMQL UNMQL ORMRQ UNMRQ", block_size, [](const question& q) {
-       return q.n3 >= 1500 ? 48 : std::clamp(q.n3 - q.n3 / 2, 1, 32);
+    // Unblocked, a single column takes a quarter to a half of the time.
+    {"ORMQR UNMQR", block_size, [](const question& q) {
+       const bool is_single_column = zeb_serv_lsame(q.options, "L") && q.n2 == 1;
+       return is_single_column ? std::max(1, q.n3) : q_block_size(q);
      }},
+    {"ORMLQ UNMLQ ORMQL UNMQL ORMRQ UNMRQ", block_size, q_block_size},
     // Each block costs two regions: 48 is a twentieth better than 32 at orders 1000 and 2000. Two
     // blocks are nearly twice as fast as none at 20000 x 30.
     {"ORGQR UNGQR", block_size, [](const question& q) {

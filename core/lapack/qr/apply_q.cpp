@@ -5,6 +5,7 @@
 
 #include "zeb/serv.hpp"
 #include "zeb_core/argument_checks.hpp"
+#include "zeb_core/blas.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/lapack/q_application.hpp"
 #include "zeb_core/scratch.hpp"
@@ -25,9 +26,31 @@ int check(const char* routine, char side, char trans, const q_application<T>& q,
                                    {12, short_work}});
 }
 
+template <class T>
+bool has_single_column(const q_application<T>& q) {
+  return q.left && q.n == 1 && !q.storage.backward && !q.storage.rowwise;
+}
+
+/// Takes the only column of C through the reflectors of a QR factorization one by one. In blocks,
+/// their triangles would cost more than the product.
+template <class T>
+void reflect_column(const q_application<T>& q) {
+  const thread_override serial(1);
+  for (int step = 0; step < q.k; ++step) {
+    const int i = q.block_in_turn(step, 1).first, below = q.m - i - 1;
+    const T* const v = at(q.a, q.lda, i, i) + 1;
+    T* const c = q.c + i;
+    const T tau = q.notran ? q.tau[i] : conjugate(q.tau[i]);
+    const T product = tau * (*c + dotc(below, v, 1, c + 1, 1));
+    *c -= product;
+    axpy(below, -product, v, 1, c + 1, 1);
+  }
+}
+
 /// A single reflector is a block whose triangle is its tau.
 template <class T>
 void apply_one_by_one(const q_application<T>& q, T* work) {
+  if (has_single_column(q)) return reflect_column(q);
   const thread_override serial(1);
   for (int step = 0; step < q.k; ++step) {
     const share reflector = q.block_in_turn(step, 1);
@@ -64,7 +87,9 @@ void apply_q(char side, char trans, int m, int n, int k, const T* a, int lda, co
 
   const int nb = std::clamp(k, 1, 32);
   const std::int64_t lwkopt = (std::int64_t{q.nw()} + nb) * nb;
-  if (lwork >= lwkopt) {
+  if (lwork != -1 && has_single_column(q)) {
+    reflect_column(q);
+  } else if (lwork >= lwkopt) {
     apply_by_blocks(q, nb, work);
   } else if (lwork != -1) {
     const scratch<T> own(lwkopt);
