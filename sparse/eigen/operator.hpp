@@ -37,15 +37,18 @@ class linear_operator {
   sparse_gv_factor_record<T>* factor() const { return b_; }
 
   /// From here on a pencil whose B is very uneven is (S A S, S B S), where S brings the diagonal of
-  /// B near 1, and its vectors are S^-1 x. Otherwise a node that a huge penalty holds would move by
-  /// less than the rounding of the others, and yet outweigh them in the metric of B.
+  /// B near its least element, and its vectors are S^-1 x. Otherwise a node that a huge penalty
+  /// holds would move by less than the rounding of the others, and yet outweigh them in the metric
+  /// of B.
   void balance() {
     if (b_ == nullptr) return;
     array<T> diagonal = diagonal_of(b_->triangle);
     const auto [least, largest] = std::minmax_element(diagonal.begin(), diagonal.end());
-    if (*largest * std::sqrt(std::numeric_limits<T>::epsilon()) <= *least) return;
-    // Powers of 2 cost no digits.
-    for (T& d : diagonal) d = d > 0 ? std::ldexp(T{1}, -std::ilogb(d) / 2) : 1;
+    const bool is_even = *largest * std::sqrt(std::numeric_limits<T>::epsilon()) <= *least;
+    if (is_even || !(*least > 0)) return;
+    // Powers of 2 cost no digits, and none above 1 leads out of the range.
+    const int unit = std::ilogb(*least);
+    for (T& d : diagonal) d = std::ldexp(T{1}, (unit - std::ilogb(d)) / 2);
     scale_ = std::move(diagonal);
     scaled_ = array<T>(length_);
   }
@@ -62,7 +65,7 @@ class linear_operator {
   double largest_of_metric() const {
     double largest = 0;
     for (const T value : b_->triangle.values) largest = std::max(largest, std::abs(double{value}));
-    return is_balanced() ? std::sqrt(largest) : largest;
+    return is_balanced() ? largest * *std::min_element(scale_.begin(), scale_.end()) : largest;
   }
 
   void apply(const T* x, T* y) {

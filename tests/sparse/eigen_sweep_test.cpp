@@ -320,6 +320,14 @@ TEST(krylov_schur, a_penalty_costs_neither_digits_nor_copies) {
   }
 }
 
+TEST(krylov_schur, an_uneven_pencil_stays_in_range) {
+  const auto a = diagonal<float>(60, [](int i) { return 1e33 * (i + 1); });
+  const auto b = diagonal<float>(60, [](int i) { return i % 2 == 0 ? 1e-3 : 1e3; });
+  eigen_run<float> run(krylov_schur, "L", 3, 60);
+  ASSERT_EQ(run.gv(stored_matrix(a), stored_matrix(b)), ZEB_SPARSE_OK);
+  for (int i = 0; i < 3; ++i) EXPECT_NEAR(run.e[i] / 1e36 / (55 + 2 * i), 1, 1e-4) << i;
+}
+
 /// A cantilever, whose stiffness is all but too uneven for single precision. Rounding makes it look
 /// as if other modes were missing, and the search for them finds mixtures of those that are there.
 TEST(krylov_schur, no_mode_is_lost_to_rounding) {
