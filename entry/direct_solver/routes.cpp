@@ -63,14 +63,14 @@ bool levels_are_faster(const route_facts& facts, const call_plan& call) {
 }
 
 /// By levels, each thread streams the whole factor for columns of its own. With two to six for each
-/// it is up to twice as fast to share the factor. That takes partial sums for each part of the
-/// tree, and those of many parts would be much larger than b.
+/// it is up to twice as fast to share the factor, if its tree has parts for the threads. That takes
+/// partial sums for each of them, and those of many parts would be much larger than b.
 bool context_is_faster(const route_facts& facts, const call_plan& call) {
   constexpr int most_columns_each = 6, most_parts = 32;
   return call.threads > 1 && call.nrhs > call.threads &&
-         call.nrhs <= most_columns_each * call.threads && facts.parts <= most_parts &&
-         facts.n >= ZEB_KIV_LEAST_THREADED_ORDER && facts.ns == 0 && has_points(facts) &&
-         !is_solve_step(call.phase);
+         call.nrhs <= most_columns_each * call.threads && facts.parts > 1 &&
+         facts.parts <= most_parts && facts.n >= ZEB_KIV_LEAST_THREADED_ORDER && facts.ns == 0 &&
+         has_points(facts) && !is_solve_step(call.phase);
 }
 
 solve_route automatic_solve_route(const route_facts& facts, const call_plan& call,

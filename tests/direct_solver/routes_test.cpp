@@ -39,6 +39,7 @@ const way ways[] = {
     {queue, threaded, {}, threads::all, large, 1, true},
     {queue, levels, {}, threads::all, large, 2},
     {queue, in_context, {{ZEB_KIV_TREE_PARTS, 8}}, threads::all, large, more_than_threads},
+    {queue, levels, {{ZEB_KIV_TREE_PARTS, 1}}, threads::all, large, more_than_threads},
     {queue, levels, {{ZEB_KIV_TREE_PARTS, 64}}, threads::all, large, more_than_threads},
     {queue, levels, {{ZEB_KIV_TREE_PARTS, 2048}}, threads::all, large},
     {queue, threaded, {{ZEB_KIV_TREE_PARTS, 1}}, threads::all, large},
