@@ -18,12 +18,29 @@ int next_radix(int n) {
   return radix;
 }
 
+/// Knows more radices at compile time than run_pass. The first pass of a line does without them: it
+/// seldom has one, and was up to 5 % slower with them for lengths of 64 to 128.
+template <class R, int neighbours = 1, class Source, class Target>
+void run_pass_between_buffers(typename stockham_plan<R>::pass pass, const Source& from,
+                              const Target& to) {
+  switch (pass.radix) {
+    case 7:
+      return run_pass_of<7, neighbours, R>(pass, from, to);
+    case 11:
+      return run_pass_of<11, neighbours, R>(pass, from, to);
+    case 13:
+      return run_pass_of<13, neighbours, R>(pass, from, to);
+    default:
+      return run_pass<R, neighbours>(pass, from, to);
+  }
+}
+
 template <class R>
 void pass_in_lanes(typename stockham_plan<R>::pass pass, int lanes, const std::complex<R>* from,
                    std::complex<R>* to) {
   with_lanes<R>(lanes, [&]<int width>(std::integral_constant<int, width>) {
     const auto* const elements = reinterpret_cast<const element<R, width>*>(from);
-    run_pass<R>(
+    run_pass_between_buffers<R>(
         pass, [elements](std::ptrdiff_t j) { return elements[j]; },
         into(reinterpret_cast<element<R, width>*>(to)));
   });
@@ -36,7 +53,7 @@ void pass_along_line(typename stockham_plan<R>::pass pass, const std::complex<R>
   int neighbours = widest_lanes<R>();
   while (neighbours > pass.stride) neighbours /= 2;
   with_lanes<R>(neighbours, [&]<int width>(std::integral_constant<int, width>) {
-    run_pass<R, width>(
+    run_pass_between_buffers<R, width>(
         pass, [from](std::ptrdiff_t j) { return load<width>(from + j); },
         [to](std::ptrdiff_t j, const element<R, width>& x) { store(x, to + j); });
   });
