@@ -249,16 +249,19 @@ TEST(staged_products, serve_every_sample_matrix) {
     if (stored.format != sparse_format::csr && stored.format != sparse_format::bsr) return;
     const operand<complex> a(model, stored), at(transposed(model), stored);
     const operand<complex> b(stored, a->cols, a->cols, 1);
-    for (const auto& [left, right] : {std::pair(&a, &at), {&at, &a}}) {
-      handle c;
-      ASSERT_EQ(zeb_sparse_spmm_i4(*left, *right, full, c.out()), ZEB_SPARSE_OK);
-      expect_result(c, spmm_of(*left, *right));
-      ASSERT_EQ(zeb_sparse_syrk_i4(plain, *left, full, c.anew()), ZEB_SPARSE_OK);
-      expect_result(c, syrk_of(plain, *left));
-    }
-    handle c;
-    ASSERT_EQ(zeb_sparse_sypr_i4(plain, a, b, descr, full, c.out()), ZEB_SPARSE_OK);
-    expect_result(c, sypr_of(plain, a, b, descr));
+    const auto multiply = [](const operand<complex>& x, const operand<complex>& y) {
+      expect_product<complex>(
+          [&](int request, auto c) { return zeb_sparse_spmm_i4(x, y, request, c); }, spmm_of(x, y),
+          x, y);
+      expect_product<complex>(
+          [&](int request, auto c) { return zeb_sparse_syrk_i4(plain, x, request, c); },
+          syrk_of(plain, x), x, x);
+    };
+    multiply(a, at);
+    multiply(at, a);
+    expect_product<complex>(
+        [&](int request, auto c) { return zeb_sparse_sypr_i4(plain, a, b, descr, request, c); },
+        sypr_of(plain, a, b, descr), a, b);
   });
 }
 

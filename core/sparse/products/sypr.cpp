@@ -33,6 +33,7 @@ struct triple_terms : triple_pattern {
     }
   }
 
+  bool has_entries(int i) const { return left_times_b.has_entries(i); }
   int base() const { return right.base; }
 
   [[gnu::noinline, gnu::flatten]] int form_product_row(int i, int* marks) const {

@@ -4,12 +4,15 @@
 /// the entry at each position p of the left factor's row. The run holds the entries of the right
 /// factor that this one multiplies: run.for_each(body) calls body(j, q) for the one at position q,
 /// whose stored column is j. A row of the result lists its columns as they are first met.
+/// terms.has_entries(i) tells whether the left factor has any in this row.
 ///
 /// There is one mark for each column of the result. No pass clears them between its rows.
 ///
 /// A term takes two or three cycles, so nothing in the innermost loop may be left over: the base
 /// of the columns goes into the address of the marks, and a row is a function of its own, or the
-/// compiler runs out of registers there.
+/// compiler runs out of registers there. Many matrices have mostly empty or very short rows: an
+/// empty one must not cost this call, and the state of a row is made inside, since a copy of it
+/// would cost as much as two terms.
 #pragma once
 
 #include <algorithm>
@@ -61,6 +64,7 @@ struct product_terms {
     whole_row(a, i).for_each([&](int k, std::ptrdiff_t p) { visit(p, whole_row(b, k - a.base)); });
   }
 
+  bool has_entries(int i) const { return a.begin(i) != a.end(i); }
   int base() const { return b.base; }
 
   row_pattern a, b;
@@ -82,6 +86,7 @@ struct upper_terms {
     });
   }
 
+  bool has_entries(int i) const { return a.begin(i) != a.end(i); }
   int base() const { return b.base; }
 
   row_pattern a, b;
@@ -111,6 +116,7 @@ template <class Terms>
 /// carry to add, which is cheaper than any other test.
 template <class Terms>
 row_size count_row(const Terms& terms, int i, int* marks, int stamp) {
+  if (!terms.has_entries(i)) return {};
   return stamp_columns(terms, i, marks - terms.base(), stamp);
 }
 
@@ -160,7 +166,9 @@ class growing_row {
 };
 
 template <class Terms>
-[[gnu::noinline, gnu::flatten]] void fill_row_pattern(const Terms& terms, growing_row row, int i) {
+[[gnu::noinline, gnu::flatten]] void fill_row_pattern(const Terms& terms, int i, int* marks,
+                                                      const counted_pattern& c) {
+  growing_row row(c, i, marks, terms.base());
   terms(i, [&](std::ptrdiff_t, auto run) {
     run.for_each([&](std::ptrdiff_t j, std::ptrdiff_t) { row.position_of(j); });
   });
@@ -170,7 +178,7 @@ template <class Terms>
 template <class Terms>
 void fill_pattern(Terms terms, share rows, int* marks, counted_pattern c) {
   for (int i = rows.first; i < rows.end(); ++i) {
-    fill_row_pattern(terms, {c, i, marks, terms.base()}, i);
+    if (c.row(i).count > 0) fill_row_pattern(terms, i, marks, c);
   }
 }
 
@@ -185,9 +193,16 @@ struct value_arrays {
 };
 
 template <class Layouts, class Size, class Terms, class T>
-[[gnu::noinline, gnu::flatten]] void add_terms(Size size, const Terms& terms, growing_row row,
-                                               int i, value_arrays<T> values) {
+[[gnu::noinline, gnu::flatten]] void fill_row(fills what, Size size, const Terms& terms, int i,
+                                              int* marks, const counted_pattern& c,
+                                              value_arrays<T> values) {
   const std::ptrdiff_t block = block_elements(size);
+  growing_row row(c, i, marks, terms.base());
+  if (what == fills::values) {
+    const share entries = c.row(i);
+    std::fill_n(values.c + entries.first * block, entries.count * block, T{0});
+    row.adopt_columns(entries.count);
+  }
   terms(i, [&](std::ptrdiff_t p, auto run) {
     const auto left = held_entry(size, values.a + p * block);
     run.for_each([&](std::ptrdiff_t j, std::ptrdiff_t q) {
@@ -201,17 +216,10 @@ template <class Layouts, class Size, class Terms, class T>
 
 /// Writes the values of some rows, and their columns if asked. The marks must be negative.
 template <class Layouts, class Size, class Terms, class T>
-void fill_rows(fills what, Size size, Terms terms, share rows, int* marks, counted_pattern c,
+void fill_rows(fills what, Size size, const Terms& terms, share rows, int* marks, counted_pattern c,
                value_arrays<T> values) {
-  const std::ptrdiff_t block = block_elements(size);
   for (int i = rows.first; i < rows.end(); ++i) {
-    growing_row row(c, i, marks, terms.base());
-    if (what == fills::values) {
-      const share entries = c.row(i);
-      std::fill_n(values.c + entries.first * block, entries.count * block, T{0});
-      row.adopt_columns(entries.count);
-    }
-    add_terms<Layouts>(size, terms, row, i, values);
+    if (c.row(i).count > 0) fill_row<Layouts>(what, size, terms, i, marks, c, values);
   }
 }
 
