@@ -96,7 +96,6 @@ int iterate_gmres(solver_call<T>& call, accuracy<T>& check, const array<int>& co
     check.take_over(check_of_column, array<int>(1, j));
     // A correction that is nothing but rounding ends the iteration, but is no failure.
     if (error != ZEB_KIV_SUCCESS && error != ZEB_KIV_INACCURATE) return error;
-    if (check_of_column.verdict() != ZEB_KIV_SUCCESS) break;
   }
   return ZEB_KIV_SUCCESS;
 }

@@ -39,8 +39,7 @@ int correct_by_fused(solver_call<T>& call);
 template <class T>
 int iterate_cgs(solver_call<T>& call, T* x);
 
-/// Corrects one of these columns after another, until one stays inaccurate. Adds its steps to
-/// `steps`.
+/// Corrects these columns one after another, and adds its steps to `steps`.
 template <class T>
 int iterate_gmres(solver_call<T>& call, accuracy<T>& check, const array<int>& columns, int& steps);
 

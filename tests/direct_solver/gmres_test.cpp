@@ -10,7 +10,8 @@ namespace {
 
 /// A factor that is off by a factor of 100 in every ninth row. Plain refinement diverges with it.
 struct distant_factor : solver<double> {
-  distant_factor() : solver(11, matrix_of_type<double>(11, grid{9, 8})) {
+  explicit distant_factor(const csr_matrix<double>& whole = matrix_of_type<double>(11, grid{9, 8}))
+      : solver(11, whole) {
     run(12);
     set({{ZEB_KIV_MOST_STEPS, 10}}).set_matrix(with_values(a, [](int i, int j, double value) {
       return i == j && i % 9 == 0 ? 100 * value : value;
@@ -125,6 +126,17 @@ TEST(gmres, goes_on_where_a_column_has_stalled_once) {
   b(1, 0) = 1e-13;
   EXPECT_EQ(s.run(33, b, x), 0);
   EXPECT_LT(backward_error(a, x, b), 1e-15);
+}
+
+// The first unknown stands in no equation, and the first column wants 0 = 1 of it.
+TEST(gmres, a_column_without_a_solution_costs_no_other_its_digits) {
+  distant_factor s(
+      part_of(matrix_of_type<double>(11, grid{9, 8}), [](int i, int j) { return i > 0 && j > 0; }));
+  matrix<double> b(s.a.rows, 2, 0, 0), x = b;
+  b.fill([](int i, int j) { return (i == 0) == (j == 0) ? 1 : 0; });
+  EXPECT_EQ(s.run(33, b, x), ZEB_KIV_INACCURATE);
+  b(0, 0) = x(0, 0) = 0;
+  EXPECT_LT(backward_error(s.a, x, b), 1e-14);
 }
 
 // A chain with free ends has a solution only for a b that sums up to 0.
