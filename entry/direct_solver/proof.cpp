@@ -72,6 +72,7 @@ bool passes_trial(const solver_call<T>& call, std::size_t tested_with) {
   std::minstd_rand numbers;
   for (T& element : x) element = 1 + static_cast<real_t<T>>(numbers()) / std::minstd_rand::max();
   column_call<T> trial(call, 1, b.data(), x.data());
+  trial.msglvl = 0;
   multiply_by_matrix(trial, trial.x, trial.b);
   // A factor on disk may be unreadable, but the caller's own solve will report that.
   if (plain_solve<T>({.call = trial, .b = trial.b, .x = trial.x}) != 0) throw std::bad_alloc();

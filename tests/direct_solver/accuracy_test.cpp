@@ -315,10 +315,15 @@ TEST(accuracy, the_trial_of_a_factor_leaves_no_trace) {
                       {ZEB_KIV_OVERWRITE_RHS, overwrites},
                       {ZEB_KIV_SYSTEM, system}});
     ASSERT_EQ(s.run(12), 0);
+    s.message_level = 1;
+    std::vector<std::ptrdiff_t> lines;
     for (const bool is_measured : {true, false}) {
+      testing::internal::CaptureStdout();
       EXPECT_LT(s.error_of(33, a, 2), 1e-15);
+      lines.push_back(std::ranges::count(testing::internal::GetCapturedStdout(), '\n'));
       EXPECT_EQ(s.report().backward_error >= 0, is_measured);
     }
+    EXPECT_EQ(lines[1], lines[0]);
   }
 }
 
