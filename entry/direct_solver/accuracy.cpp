@@ -168,7 +168,7 @@ template <class T>
 accuracy<T>::accuracy(solver_call<T>& call, double tolerance)
     : call_(call),
       tolerance_(tolerance),
-      looks_at_rows_(call.solving.most_steps > 0 && tolerance == 0),
+      looks_at_rows_(call.solving.most_steps > 0 || call.solving.cgs_digits > 0),
       residual_(elements(call.state.nrows, call.nrhs)),
       columns_(measure()) {
   report();
@@ -215,11 +215,12 @@ bool accuracy<T>::measure_again(const correction_limits& most) {
       best.is_in_x = false;
       continue;
     }
-    // While x as a whole is off, some row may stay all wrong however much the others gain.
-    const bool by_rows = is_good(best);
+    // While x as a whole is off, some row may stay all wrong however much the others gain. The few
+    // digits that CGS is asked for do not tell whether it is.
+    const bool was_good = is_good(best), by_rows = was_good && tolerance_ == 0;
     const double before = by_rows ? best.error_by_rows : best.residual;
     double after = by_rows ? now[j].error_by_rows : now[j].residual;
-    if (by_rows && !is_good(now[j])) after = INFINITY;
+    if (was_good && !is_good(now[j])) after = INFINITY;
 
     const double enough = is_tolerable(best) ? 0.5 : most.most_left;
     const int idle_steps = after <= enough * before ? 0 : best.idle_steps + 1;
@@ -228,6 +229,7 @@ bool accuracy<T>::measure_again(const correction_limits& most) {
     best.is_in_x = is_better;
     best.idle_steps = idle_steps;
   }
+  is_corrected_ = true;
   report();
   return std::ranges::any_of(columns_, &column_record::is_in_x);
 }
@@ -333,13 +335,23 @@ double accuracy<T>::goal() const {
   return std::max(good_enough * epsilon<T>, tolerance_);
 }
 
+/// The error that a column may keep. Once CGS has run, that is what its digits allow, unless a
+/// large x hides a large residual. Before, a small error tells little: on a mesh the x of an old
+/// factor has one, however far it is off. So this x must be right to rounding, of which it may have
+/// more if its residual has the digits beside b too.
+template <class T>
+double accuracy<T>::enough_for(const column_record& column) const {
+  if (is_tolerable(column) && is_corrected_) return goal();
+  const bool has_digits = column.residual <= column.rhs * tolerance_ / 10;
+  return (has_digits ? intolerable : good_enough) * epsilon<T>;
+}
+
 template <class T>
 bool accuracy<T>::is_finished(const column_record& column, const correction_limits& most) const {
-  const double most_in_a_row = good_enough_for_a_row(call_.state.nrows) * epsilon<T>;
-  // A large x may have the digits that CGS is asked for, and still leave a large residual.
-  const double enough = is_tolerable(column) ? goal() : good_enough * epsilon<T>;
+  const double most_in_a_row =
+      std::max(good_enough_for_a_row(call_.state.nrows) * epsilon<T>, tolerance_);
   const bool may_gain =
-      column.error > enough || (looks_at_rows_ && column.error_by_rows > most_in_a_row);
+      column.error > enough_for(column) || (looks_at_rows_ && column.error_by_rows > most_in_a_row);
   return !may_gain || column.idle_steps >= (is_tolerable(column) ? 1 : most.idle_steps);
 }
 

@@ -83,6 +83,7 @@ class accuracy {
   void weigh_rows(Sum sum_of, const array<int>& lengths);
   void report() const;
   double goal() const;
+  double enough_for(const column_record& column) const;
   bool is_finished(const column_record& column, const correction_limits& most) const;
   bool is_tolerable(const column_record& column) const;
   template <class Predicate>
@@ -90,8 +91,9 @@ class accuracy {
 
   solver_call<T>& call_;
   double tolerance_;
-  bool looks_at_rows_;     ///< There are steps that may mend the small elements of x.
-  array<double> weights_;  ///< Of the rows of op(A).
+  bool looks_at_rows_;         ///< There are steps that may mend the small elements of x.
+  bool is_corrected_ = false;  ///< At least once.
+  array<double> weights_;      ///< Of the rows of op(A).
   array<T> residual_;
   array<column_record> columns_;
 };

@@ -470,6 +470,56 @@ TEST(accuracy, cgs_keeps_a_first_solution_that_has_its_digits) {
   }
 }
 
+// Under an even load the residual is small beside |A| |x|, even where x is off by a tenth.
+TYPED_TEST(measured_solve, cgs_corrects_what_an_old_factor_has_found) {
+  using T = TypeParam;
+  const csr_matrix<T> a = grid_matrix<T>(grid{40, 40}, 1),
+                      stiffer = with_values(a, [](int, int, T value) { return T(1.1) * value; });
+  for (const int type : matrix_types<T>()) {
+    solver<T> s(type, a);
+    matrix<T> b(a.rows, 2, T{0}, 0), old = b, x = b;
+    b.fill([](int, int j) { return T(j); });
+    ASSERT_EQ(s.run(13, b, old), 0);
+    EXPECT_EQ(s.set({{ZEB_KIV_CGS_DIGITS, 3}}).run(33, b, x), 0);
+    EXPECT_EQ(s.parameters[ZEB_KIV_STEPS_DONE], 0) << "with the factor's own values";
+    s.set_matrix(stiffer);
+    EXPECT_EQ(s.run(33, b, x), 0);
+    x.fill([&](int i, int j) { return T(1.1) * x(i, j); });
+    EXPECT_LT(relative_error(x, old), 1e-3) << type;
+  }
+}
+
+// Its elements have grown, so that x is off by more than a few roundings.
+TEST(accuracy, cgs_leaves_alone_what_the_factor_of_its_own_values_has_found) {
+  solver<double> s(11, with_values(grid_matrix(grid{20, 20}, 1),
+                                   [](int i, int j, double) { return scatter_at(i, j); }));
+  ASSERT_EQ(s.run(12), 0);
+  EXPECT_LT(s.set({{ZEB_KIV_CGS_DIGITS, 6}}).error_of(33, s.a), 1e-12);
+  EXPECT_GT(s.report().backward_error, 8 * epsilon<double>);
+  EXPECT_EQ(s.parameters[ZEB_KIV_STEPS_DONE], 0);
+}
+
+// The new values make the matrix singular, and the iteration ends in NaN.
+TEST(accuracy, cgs_takes_back_what_makes_x_worse) {
+  solver<double> s(11, csr_matrix<double>{2, 2, 1, {1, 3, 5}, {1, 2, 1, 2}, {1, 1, 1, 1.001}});
+  ASSERT_EQ(s.run(12), 0);
+  s.set({{ZEB_KIV_CGS_DIGITS, 3}}).a.a[3] = 1;
+  matrix<double> b(2, 1, 1, 0), x = b;
+  b(1, 0) = 1.001;
+  EXPECT_EQ(s.run(33, b, x), 0);
+  EXPECT_NEAR(x(0, 0), 0, 1e-12);
+  EXPECT_NEAR(x(1, 0), 1, 1e-12);
+}
+
+TEST(accuracy, cgs_finds_a_small_unknown_beside_a_huge_one) {
+  solver<double> s(11, csr_matrix<double>{2, 2, 1, {1, 2, 3}, {1, 2}, {1e-14, 1}});
+  ASSERT_EQ(s.run(12), 0);
+  s.set({{ZEB_KIV_CGS_DIGITS, 3}}).a.a[1] = 1.1;
+  matrix<double> b(2, 1, 1, 0), x = b;
+  EXPECT_EQ(s.run(33, b, x), 0);
+  EXPECT_NEAR(x(1, 0), 1 / 1.1, 1e-3);
+}
+
 TEST(accuracy, cgs_that_finds_no_solution_leaves_b) {
   const csr_matrix<double> a = matrix_of_type<double>(11, grid{6});
   solver<double> s(11, a, {{ZEB_KIV_CGS_DIGITS, 6}, {ZEB_KIV_OVERWRITE_RHS, 1}});
