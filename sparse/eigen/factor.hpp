@@ -20,6 +20,11 @@ bool has_stored_triangle(sparse_matrix_descr descr);
 template <class T>
 upper_triangle<T> to_csr(described_matrix a);
 
+/// Whether such a matrix is symmetric but for the rounding of its entries: whoever adds up the
+/// parts of a structure seldom gets the same bits on both sides of the diagonal.
+template <class T>
+bool is_symmetric_matrix(described_matrix a);
+
 /// The direct solver, set up for a triangle that outlives it.
 template <class T>
 struct triangle_solver : symmetric_solver<T> {

@@ -29,7 +29,8 @@ void found_pairs<T>::set(int place, const eigenpairs<T>& pairs, int index) {
 }
 
 template <class T>
-void found_pairs<T>::form_ritz_pairs(spectrum_end end, eigenpairs<T>& result) const {
+void found_pairs<T>::form_ritz_pairs(double allowed_skew, spectrum_end end,
+                                     eigenpairs<T>& result) const {
   const int k = count();
   const array<T> a(elements(k, k)), b(a.size()), z(a.size()), image(op_.length());
   for (int j = 0; j < k; ++j) {
@@ -37,7 +38,7 @@ void found_pairs<T>::form_ritz_pairs(spectrum_end end, eigenpairs<T>& result) co
     op_.subtract_from_image(vector(x_, j), 0, image.data());
     vectors_.project(image.data(), x_.data(), k, at(a.data(), k, 0, j));
   }
-  require(solve_symmetric_pencil(k, a.data(), b.data(), end, z.data()));
+  require(solve_symmetric_pencil(k, a.data(), b.data(), allowed_skew, end, z.data()));
   for (int i = 0; i < k; ++i) result.values[i] = *at(a.data(), k, i, i);
   vectors_.combine_columns(x_.data(), k, z.data(), k, result.vectors.data());
 }

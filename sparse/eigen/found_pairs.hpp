@@ -19,7 +19,7 @@ class found_pairs {
 
   /// The Ritz pairs of the space that these pairs span, without their residuals. Pairs of several
   /// searches are orthonormal only up to their residuals; these are so up to rounding.
-  void form_ritz_pairs(spectrum_end end, eigenpairs<T>& result) const;
+  void form_ritz_pairs(double allowed_skew, spectrum_end end, eigenpairs<T>& result) const;
 
   const array<T>& values() const { return values_; }
 

@@ -31,6 +31,7 @@ class krylov_schur_search {
         k0_(k0),
         parameters_(parameters),
         m_(basis_size_for(k0, op.length(), parameters)),
+        has_symmetric_a_(is_symmetric() || is_symmetric_matrix<T>(op.matrix())),
         basis_(op, m_, basis_use::krylov_schur, parameters[ZEB_SPARSE_EV_TOLERANCE],
                random_stream::uniform()),
         q_(elements(m_, m_)),
@@ -103,7 +104,7 @@ class krylov_schur_search {
   /// Makes these pairs the result.
   void settle_for(const found_pairs<T>& found) {
     hidden_ = nullptr;
-    found.form_ritz_pairs(end_, pairs_);
+    found.form_ritz_pairs(allowed_skew(), end_, pairs_);
     true_residuals_pass();
   }
 
@@ -130,6 +131,10 @@ class krylov_schur_search {
   double rounding_of_values() const {
     return std::numeric_limits<T>::epsilon() * basis_.largest_image();
   }
+
+  /// By how much an element of the projected A may differ from its mirror image: by any amount if A
+  /// itself is symmetric, since then that is rounding.
+  double allowed_skew() const { return has_symmetric_a_ ? HUGE_VAL : 100 * rounding_of_values(); }
 
   double resolution(double value) const {
     const double unit = parameters_[ZEB_SPARSE_EV_ABSOLUTE] == 0 ? std::abs(value) : 1;
@@ -159,21 +164,30 @@ class krylov_schur_search {
     int converged = 0;
     // Where a pencil has no wanted pair, its rounding may have made `lacks_pairs` expect one. The
     // best that is left then tells when to give up.
-    bool seems_complex = false,
+    bool seems_complex = false, all_have_settled = true,
          only_rounding_is_left = count_wanted() > 0 || (!is_symmetric() && best_has_settled());
     for (int i = 0; i < k0_; ++i) {
       if (!is_wanted(i)) continue;
       const double imaginary = std::abs(imaginary_[i]), estimate = estimated_residual(i);
-      const bool is_complex = imaginary > 0.001 * largest_value;
-      seems_complex |= is_complex && (is_last_ || note_residual(i, estimate) < threshold());
+      // Where A is symmetric and B definite, it is nothing but rounding.
+      const double negligible =
+          has_symmetric_a_
+              ? 0.001 * largest_value
+              : std::max(0.001 * std::abs(double{pairs_.values[i]}), 10 * rounding_of_values());
+      const bool is_complex = imaginary > negligible;
+      const bool has_settled = note_residual(i, estimate) < threshold();
+      seems_complex |= is_complex && (is_last_ || has_settled);
+      all_have_settled &= has_settled;
       const double residual = note_residual(i, estimate + imaginary);
       converged += residual < threshold();
       only_rounding_is_left &= residual == -HUGE_VAL;
     }
     idle_iterations_ = only_rounding_is_left ? idle_iterations_ + 1 : 0;
-    // Rounding and a short basis make real values look complex for a while. But if B is definite on
-    // the space of their vectors, they are real.
-    if (seems_complex) require(form_pencil_vectors());
+    // Rounding and a short basis make real values look complex for a while. But if A is symmetric
+    // and B definite on the space of their vectors, they are real. If A is not, real ones may still
+    // take the place of complex ones.
+    if (seems_complex && (has_symmetric_a_ || is_last_ || all_have_settled))
+      require(form_pencil_vectors());
     return converged;
   }
 
@@ -220,7 +234,8 @@ class krylov_schur_search {
 
   bool form_pencil_vectors() {
     const int count = k0_ + cuts_a_block(k0_);
-    is_definite_ = form_pencil_pairs(op_, hidden_, basis_, q_.data(), count, end_, pairs_);
+    is_definite_ =
+        form_pencil_pairs(op_, hidden_, basis_, q_.data(), count, allowed_skew(), end_, pairs_);
     if (is_definite_) std::fill_n(imaginary_.data(), count, T{0});
     return is_definite_;
   }
@@ -305,6 +320,7 @@ class krylov_schur_search {
   int k0_;
   const int* parameters_;
   int m_;
+  bool has_symmetric_a_;
   krylov_basis<T> basis_;
   array<T> q_, y_, imaginary_;
   double largest_of_metric_;
@@ -318,7 +334,7 @@ class krylov_schur_search {
   bool is_last_ = false;
   /// How many in a row, up to the present one, had nothing but rounding left in their estimates.
   int idle_iterations_ = 0;
-  /// Unless a pencil has shown that it is not.
+  /// Unless a pencil has shown that it is not, or that its A is not symmetric.
   bool is_definite_ = true;
 };
 

@@ -8,8 +8,8 @@ namespace zeb::sparse::eigen {
 
 template <class T>
 bool form_pencil_pairs(linear_operator<T>& op, const found_pairs<T>* hidden,
-                       const krylov_basis<T>& basis, const T* q, int count, spectrum_end end,
-                       eigenpairs<T>& pairs) {
+                       const krylov_basis<T>& basis, const T* q, int count, double allowed_skew,
+                       spectrum_end end, eigenpairs<T>& pairs) {
   const int m = basis.count();
   const array<T> a(elements(count, count)), b(a.size()), z(a.size()), h(m), image(op.length()),
       coefficients(elements(m, count));
@@ -25,16 +25,16 @@ bool form_pencil_pairs(linear_operator<T>& op, const found_pairs<T>* hidden,
     if (hidden != nullptr) hidden->hide_in_product(pairs.vector(j), image.data());
     project_image_to(a, j);
   }
-  if (!solve_symmetric_pencil(count, a.data(), b.data(), end, z.data())) return false;
+  if (!solve_symmetric_pencil(count, a.data(), b.data(), allowed_skew, end, z.data())) return false;
   for (int i = 0; i < count; ++i) pairs.values[i] = *at(a.data(), count, i, i);
   core::gemm('N', 'N', m, count, count, T{1}, q, m, z.data(), count, T{0}, coefficients.data(), m);
   basis.combine(coefficients.data(), count, pairs.vectors.data());
   return true;
 }
 
-#define ZEB_INSTANTIATE_PENCIL(p, T, R)                                                \
-  template bool form_pencil_pairs(linear_operator<T>&, const found_pairs<T>*,          \
-                                  const krylov_basis<T>&, const T*, int, spectrum_end, \
+#define ZEB_INSTANTIATE_PENCIL(p, T, R)                                                        \
+  template bool form_pencil_pairs(linear_operator<T>&, const found_pairs<T>*,                  \
+                                  const krylov_basis<T>&, const T*, int, double, spectrum_end, \
                                   eigenpairs<T>&);
 ZEB_FOR_REAL_TYPES(ZEB_INSTANTIATE_PENCIL)
 

@@ -1,6 +1,7 @@
 #include "sparse/eigen/projected.hpp"
 
 #include <cmath>
+#include <limits>
 
 #include "zeb/lapack.hpp"
 #include "zeb_core/blas.hpp"
@@ -110,6 +111,21 @@ class schur_form {
   array<T> work_;
 };
 
+/// A skew part moves two values by its square over their distance, so half the digits of the larger
+/// one suffice.
+template <class T>
+bool is_nearly_symmetric(int m, const T* a, double allowed_skew) {
+  const double half_the_digits = std::sqrt(std::numeric_limits<T>::epsilon());
+  const auto value = [=](int i) { return std::abs(double{*at(a, m, i, i)}); };
+  for (int j = 0; j < m; ++j) {
+    for (int i = 0; i < j; ++i) {
+      const double skew = std::abs(double{*at(a, m, i, j)} - *at(a, m, j, i));
+      if (skew > half_the_digits * std::max(value(i), value(j)) + allowed_skew) return false;
+    }
+  }
+  return true;
+}
+
 }  // namespace
 
 template <class T>
@@ -145,13 +161,14 @@ void bring_forward(int m, T* t, int count, spectrum_end end, T* q) {
 }
 
 template <class T>
-bool solve_symmetric_pencil(int m, T* a, T* b, spectrum_end end, T* z) {
+bool solve_symmetric_pencil(int m, T* a, T* b, double allowed_skew, spectrum_end end, T* z) {
   int info = 0;
   core::potrf('U', m, b, m, &info);
   // A NaN reaches the last pivot.
   if (info != 0 || std::isnan(*at(b, m, m - 1, m - 1))) return false;
   core::trsm('L', 'U', 'T', 'N', m, m, T{1}, b, m, a, m);
   core::trsm('R', 'U', 'N', 'N', m, m, T{1}, b, m, a, m);
+  if (!is_nearly_symmetric(m, a, allowed_skew)) return false;
   solve_symmetric_projection(m, a, false, end, z);
   core::trsm('L', 'U', 'N', 'N', m, m, T{1}, b, m, z, m);
   return true;
@@ -161,7 +178,7 @@ bool solve_symmetric_pencil(int m, T* a, T* b, spectrum_end end, T* z) {
   template void solve_symmetric_projection(int, T*, bool, spectrum_end, T*);      \
   template void solve_general_projection(int, T*, int, spectrum_end, T*, T*, T*); \
   template void bring_forward(int, T*, int, spectrum_end, T*);                    \
-  template bool solve_symmetric_pencil(int, T*, T*, spectrum_end, T*);
+  template bool solve_symmetric_pencil(int, T*, T*, double, spectrum_end, T*);
 ZEB_FOR_REAL_TYPES(ZEB_INSTANTIATE_PROJECTED)
 
 }  // namespace zeb::sparse::eigen

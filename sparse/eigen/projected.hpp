@@ -23,8 +23,10 @@ template <class T>
 void bring_forward(int m, T* t, int count, spectrum_end end, T* q);
 
 /// A becomes diagonal, ordered from the wanted end, and Z holds the eigenvectors of the pencil
-/// (A, B), so that Z^T B Z is the identity. B is overwritten. False if it is not positive definite.
+/// (A, B), so that Z^T B Z is the identity. B is overwritten. False if it is not positive definite,
+/// or if A is not symmetric: its elements may differ from their mirror images by `allowed_skew`,
+/// and by half the digits of the values.
 template <class T>
-bool solve_symmetric_pencil(int m, T* a, T* b, spectrum_end end, T* z);
+bool solve_symmetric_pencil(int m, T* a, T* b, double allowed_skew, spectrum_end end, T* z);
 
 }  // namespace zeb::sparse::eigen

@@ -493,6 +493,82 @@ TEST(krylov_schur, a_short_basis_does_not_condemn_a_sound_pencil) {
   }
 }
 
+/// Nodes are often held the quick way: their rows are cleared, and their columns stay. Their own
+/// values then have vectors on which A is not symmetric, but those of the others do not move them.
+TEST(krylov_schur, nodes_held_by_their_rows_alone_leave_the_values) {
+  const auto is_end = [](int i) { return i % 60 % 59 == 0; };
+  const auto is_edge = [](int i) { return i % 12 % 11 == 0 || i / 12 % 11 == 0; };
+  const auto check = [](const csr_matrix<>& grid, auto is_held, double own_value, int k0) {
+    const auto held = [&](bool in_columns_too) {
+      return changed<double>(grid, [&](int i, int j, double value) {
+        if (!is_held(i)) return in_columns_too && is_held(j) ? 0 : value;
+        return i == j ? own_value * (1 + i) : 0;
+      });
+    };
+    const auto b = diagonal<double>(grid.rows, [](int) { return 1; });
+    const dense_pencil exact(held(true), b);
+    for (const char* which : {"L", "S"}) {
+      eigen_run<double> run(krylov_schur, which, k0, grid.rows);
+      ASSERT_EQ(run.gv(stored_matrix(held(false)), stored_matrix(b)), ZEB_SPARSE_OK);
+      const double* expected =
+          *which == 'S' ? exact.spectrum.data() : &exact.spectrum.back() + 1 - k0;
+      for (int i = 0; i < k0; ++i)
+        EXPECT_NEAR(run.e[i], expected[i], 1e-6 * expected[i]) << describe(which, i);
+    }
+  };
+  // The smallest values are those of held nodes too, and then none of theirs, but copies.
+  check(grid_matrix({60}), is_end, 0.001, 4);
+  check(grid_matrix({12, 12}), is_edge, 100, 6);
+}
+
+/// However large the others are, wanted ones among them.
+TEST(krylov_schur, a_small_complex_value_is_not_taken_for_a_real_one) {
+  sparse<double> a = diagonal<double>(60, [](int i) { return i < 2 ? 1 : 1000 * i; });
+  a.entries.insert(a.entries.end(), {{0, 1, 0.5}, {1, 0, -0.5}});
+  const auto b = diagonal<double>(60, [](int) { return 1; });
+  for (const int k0 : {2, 3}) {
+    eigen_run<double> run(krylov_schur, "S", k0, 60);
+    EXPECT_EQ(run.gv(stored_matrix(a), stored_matrix(b)), ZEB_SPARSE_FAILED) << k0;
+  }
+}
+
+/// They converge first, while they still stand among the best.
+TEST(krylov_schur, complex_values_further_out_do_not_matter) {
+  sparse<double> a = diagonal<double>(60, [](int i) {
+    return i < 10 ? i + 1 : i < 12 ? 50 : 51 + (i - 12) * 449 / 47.0;
+  });
+  a.entries.insert(a.entries.end(), {{10, 11, 50}, {11, 10, -50}});
+  eigen_run<double> run(krylov_schur, "S", 10, 60);
+  ASSERT_EQ(run.gv(stored_matrix(a), stored_matrix(diagonal<double>(60, [](int) { return 1; }))),
+            ZEB_SPARSE_OK);
+  for (int i = 0; i < 10; ++i) EXPECT_NEAR(run.e[i], i + 1, 1e-6);
+}
+
+/// S D S^T and S S^T, where S has two diagonals, so that the values are those of D. The entries on
+/// one side are stored in halves.
+TEST(krylov_schur, rounding_beside_an_ill_conditioned_b_is_no_lack_of_symmetry) {
+  constexpr double link = -1.4;
+  const auto chain = [](auto d, double rounding) {
+    sparse<double> result =
+        diagonal<double>(40, [=](int i) { return d(i) + (i > 0 ? link * link * d(i - 1) : 0); });
+    for (int i = 1; i < 40; ++i) {
+      const double value = link * d(i - 1);
+      result.entries.insert(
+          result.entries.end(),
+          {{i, i - 1, value / 2}, {i, i - 1, value / 2}, {i - 1, i, value * (1 + rounding)}});
+    }
+    return result;
+  };
+  const stored_matrix a(
+      chain([](int i) { return i % 4 ? 1 + i / 39.0 : 1e-9; }, 2 * epsilon<double>)),
+      b(chain([](int) { return 1; }, 0));
+  for (const int k0 : {2, 6, 10}) {
+    eigen_run<double> run(krylov_schur, "S", k0, 40);
+    ASSERT_EQ(run.gv(a, b), ZEB_SPARSE_OK) << k0;
+    for (const double value : run.e) EXPECT_NEAR(value, 0, 1e-4);
+  }
+}
+
 TEST(krylov_schur, a_pencil_without_real_values_ends_with_a_status) {
   // Each block of two has the values i and -i.
   sparse<double> a{40, 40}, b = diagonal<double>(40, [](int i) { return i % 2 ? -1 : 1; });

@@ -76,13 +76,15 @@ ZEB_DECLARE(int zeb_sparse_ev_recommended(int single, int* parameters))
            int k0, int* k, T* e, T* x, T* res)
 ZEB_DECLARE_REAL(ZEB_SPARSE_EV, zeb_sparse_, _ev_i4)
 
-/// zeb_sparse_?_gv_i4: A x = lambda B x, with a positive definite B of A's format, base and
-/// descriptor, which must be as for the contour method. UNSUPPORTED if B cannot be factorized. The
-/// vectors are B-orthonormal. A value may be off by its residual times the square root of B's
+/// zeb_sparse_?_gv_i4: A x = lambda B x, with a symmetric positive definite B of A's format, base
+/// and descriptor, which must be as for the contour method. UNSUPPORTED if B cannot be factorized.
+/// The vectors are B-orthonormal. A value may be off by its residual times the square root of B's
 /// condition, which an uneven diagonal makes large.
 ///
-/// Krylov-Schur gives FAILED if a wanted value is complex, as it may be for a B that is not
-/// definite.
+/// Krylov-Schur gives FAILED if a wanted value is complex, as it may be if B is not definite or A
+/// not symmetric, or if it still seems so at the iteration limit. It finds the real values of such
+/// an A, but not all their copies. Who holds nodes by clearing their rows must clear their columns
+/// too, at least in B.
 #define ZEB_SPARSE_GV(name, T, R)                                                             \
   int name(const char* which, int* parameters, sparse_matrix_handle* a,                       \
            sparse_matrix_descr descr_a, sparse_matrix_handle* b, sparse_matrix_descr descr_b, \
