@@ -44,8 +44,8 @@ void run_pass_of(typename stockham_plan<R>::pass pass, const Source& from, const
       }
 #pragma GCC unroll 8
       for (int k = 0; k < radix; ++k) {
-        if (!is_first && k > 0) a[k] *= twiddles[k - 1];
-        to(q + stride * (p * radix + k), a[k]);
+        // Multiplied in place, the elements would go through memory.
+        to(q + stride * (p * radix + k), is_first || k == 0 ? a[k] : a[k] * twiddles[k - 1]);
       }
     }
     twiddles += radix - 1;
