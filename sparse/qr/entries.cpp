@@ -29,9 +29,11 @@ int factorize(sparse_matrix_handle* a, const T* alt_values) {
 
   borrow_pattern(c, *a->own_record);
   c.factorized = unless_refused(false, [&] {
-    if (c.rank_detect) size_for_dead_pivots(c);
+    if (c.rank_detect) {
+      size_for_dead_pivots(c);
+      column_norms(c, values);
+    }
     c.stage = qr_stage::factorize;
-    column_norms(c, values);
     if (!c.factor_memory_ready) alloc_stage(c, qr_stage::factorize);
     return numeric(c, values);
   });

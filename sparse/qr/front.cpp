@@ -173,12 +173,16 @@ class dense_front {
     });
   }
 
+  /// Rounding gathers with the columns before this one, and in sums over many rows. A column whose
+  /// rest is infinite or NaN lives, so that the solution shows it.
   bool is_dead(int j) const {
     if (!c_.rank_detect) return false;
     const int length = reflector_length(front_, j, dead_);
     if (length <= 0) return true;
-    const T* const column = element(j - dead_, j);
-    return c_.tolerance > std::sqrt(double{layer::dot(length, column, 1, column, 1)});
+    const double norm = layer::nrm2(length, element(j - dead_, j), 1);
+    const double rounding = c_.roundings[c_.col_perm[front_.col_list[j]]];
+    const double steps = front_.pivots_below + j + front_.source_rows / 4.0;
+    return norm == 0 || norm < rounding * std::sqrt(steps);
   }
 
   /// Makes the reflector of column j and applies it to the rest of the window. Returns the

@@ -6,7 +6,9 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <limits>
 #include <new>
+#include <type_traits>
 
 #include "common/region.hpp"
 #include "sparse/qr/front.hpp"
@@ -109,28 +111,38 @@ void number_other_rows(sparse_qr_context& c) {
   for (const sparse_qr_front& front : c.fronts) c.r_row_count += front.r_rows;
 }
 
+/// What rounding leaves of a dependent column, beside its norm and the root of the steps. Measured:
+/// up to 2 roundings, 4 for a million rows, and far more where others make up the column by large
+/// factors. Single precision cannot afford more: constraints with weights of 1e5 would die.
+template <class T>
+constexpr double rounding_in_a_step =
+    (std::is_same_v<T, float> ? 2 : 20) * std::numeric_limits<T>::epsilon();
+
 }  // namespace
 
 template <class T>
 void column_norms(sparse_qr_context& c, const T* values) {
-  const array<double> squares = zeroed_array<double>(c.cols, 64);
+  // Its range holds the square of any value.
+  using wide = std::conditional_t<std::is_same_v<T, float>, double, long double>;
+  const array<wide> squares = zeroed_array<wide>(c.cols, 64);
   int* const counts = c.scratch.data();
   std::fill_n(counts, c.cols, 0);
   const row_pattern a = c.pattern();
   for (int row = 0; row < c.rows; ++row) {
     for (int e = a.begin(row), end = a.end(row); e < end; ++e) {
       const int column = a.column(e);
+      const wide value = values[e];
       ++counts[column];
-      squares[column] += double{values[e]} * values[e];
+      squares[column] += value * value;
     }
   }
-  double largest = 0, smallest = 1;
+  c.roundings = work_array<double>(c.cols, 64);
+  wide largest = 0;
   for (int column = 0; column < c.cols; ++column) {
     if (counts[column] > 1) largest = std::max(largest, squares[column]);
-    if (squares[column] > 0) smallest = std::min(smallest, squares[column]);
+    c.roundings[column] = static_cast<double>(rounding_in_a_step<T> * std::sqrt(squares[column]));
   }
   c.max_col_norm = static_cast<T>(std::sqrt(largest));
-  c.tolerance = static_cast<T>(1e-16 * std::sqrt(smallest));
 }
 
 template <class T>

@@ -5,7 +5,8 @@
 
 namespace zeb::sparse::qr {
 
-/// Sets `max_col_norm`, over the columns with at least two entries, and `tolerance`.
+/// Sets what the detection of dead columns needs: `max_col_norm`, over the columns with at least
+/// two entries, and `roundings`.
 template <class T>
 void column_norms(sparse_qr_context& context, const T* values);
 

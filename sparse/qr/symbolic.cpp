@@ -120,9 +120,16 @@ class sizing {
   bool hands_on_triangle(int f) const { return !rank_detect_ && reach(f) > c_.front(f).col_count; }
 
   void count_rows(int f) {
-    const sparse_qr_front& front = c_.front(f);
+    sparse_qr_front& front = c_.front(f);
     int rows = c_.lead_row_ptr[c_.front_first_col[f + 1]] - c_.lead_row_ptr[c_.front_first_col[f]];
-    for (const int child : front.child_fronts()) rows += rows_handed_on(child);
+    front.source_rows = rows;
+    front.pivots_below = 0;
+    for (const int child : front.child_fronts()) {
+      const sparse_qr_front& below = c_.front(child);
+      front.source_rows += below.source_rows;
+      front.pivots_below += below.pivots_below + below.pivots;
+      rows += rows_handed_on(child);
+    }
     rows_of_[f] = rows;
     c_.r_storage_size += front.r_size();
     c_.reflector_total += staircase_length(front, rows, rank_detect_);
@@ -148,7 +155,9 @@ class sizing {
     lengthen_slots(f);
     front.v_size = room_for_scalars(f) + room_for_pivot_panels(f) + room_for_contribution_panels(f);
     c_.v_storage_size += front.v_size;
-    if (staircase_[front.pivots - 1] < front.pivots) c_.rank_detect = 1;
+    for (int j = 0; j < front.pivots; ++j) {
+      if (staircase_[j] <= j) c_.rank_detect = 1;
+    }
   }
 
   /// Fills the front's slots and the staircase. A row of A opens a new slot; a contribution row

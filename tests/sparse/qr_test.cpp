@@ -181,18 +181,89 @@ TYPED_TEST(sparse_qr, gives_dead_columns_zero) {
   EXPECT_TRUE(std::isinf(diagonal.solution_from_scratch({3, 4})[1]));
 }
 
-TEST(sparse_qr, draws_the_line_of_death_just_below_the_tolerance) {
-  // Whichever column comes second, only the element that stands alone remains of it.
-  for (const double unit : {1.0, 0x1p-60}) {
-    const auto solution = [&](double alone) {
-      const problem<double> p({2, 2, {{0, 0, unit}, {0, 1, unit}, {1, 1, alone}}});
+TYPED_TEST(sparse_qr, draws_the_line_of_death_just_below_the_tolerance) {
+  using T = TypeParam;
+  using values = std::vector<T>;
+  constexpr bool is_double = std::is_same_v<T, double>;
+  const T tolerance = (is_double ? 20 : 2) * std::sqrt(T{1.5}) * epsilon<T>;
+  // The squares of the last two are out of range.
+  const int exponent = is_double ? 900 : 90;
+  for (const T unit : {T{1}, std::ldexp(T{1}, exponent), std::ldexp(T{1}, -exponent)}) {
+    SCOPED_TRACE(unit);
+    // Whichever column comes second, only the element that stands alone remains of it.
+    const auto solution = [&](T alone) {
+      const problem<T> p({2, 2, {{0, 0, unit}, {0, 1, unit}, {1, 1, alone}}});
       return p.solution_from_scratch({2 * unit, alone}, true);
     };
-    EXPECT_EQ(solution(1.01e-16 * unit), (vector{1, 1}));
-    const vector x = solution(0.99e-16 * unit);
+    EXPECT_EQ(solution(T(1.01) * tolerance * unit), (values{1, 1}));
+    const values x = solution(T(0.99) * tolerance * unit);
     EXPECT_EQ(x[0] + x[1], 2);
     EXPECT_EQ(x[0] * x[1], 0);
   }
+}
+
+/// Heights from their differences between the neighbours on a square.
+template <class T>
+sparse<T> levelling(int side) {
+  sparse<T> a{0, side * side};
+  const auto observe = [&](int from, int to) {
+    a.entries.insert(a.entries.end(), {{a.rows, from, -1}, {a.rows, to, 1}});
+    ++a.rows;
+  };
+  for (int i = 0; i < a.columns; ++i) {
+    if ((i + 1) % side != 0) observe(i, i + 1);
+    if (i + side < a.columns) observe(i, i + side);
+  }
+  return a;
+}
+
+/// Two kinds of groups beside an intercept.
+template <class T>
+sparse<T> two_way_layout(int rows, int groups) {
+  sparse<T> a{rows, 2 * groups + 1};
+  for (int i = 0; i < rows; ++i) {
+    const int first = i % groups, second = i / 7 % groups;
+    a.entries.insert(a.entries.end(), {{i, 0, 1}, {i, 1 + first, 1}, {i, 1 + groups + second, 1}});
+  }
+  return a;
+}
+
+TYPED_TEST(sparse_qr, finds_dependent_columns_however_much_rounding_they_gather) {
+  using T = TypeParam;
+  for (const sparse<T>& model : {levelling<T>(5), levelling<T>(40), two_way_layout<T>(100, 4),
+                                 two_way_layout<T>(3000, 10)}) {
+    SCOPED_TRACE(describe(model.rows, 'x', model.columns));
+    const std::vector<T> b = random_vector<T>(model.rows);
+    const std::vector<T> x = problem(model).solution_from_scratch(b, true);
+    EXPECT_TRUE(minimizes(model, x, b));
+    EXPECT_LT(norm_of(x), 10 * norm_of(b));
+  }
+}
+
+TYPED_TEST(sparse_qr, spares_columns_that_have_little_of_their_own) {
+  using T = TypeParam;
+  sparse<T> trend{365, 2}, chain{101, 101, {{100, 0, T(1e-3)}}};
+  for (int day = 0; day < trend.rows; ++day) {
+    trend.entries.insert(trend.entries.end(), {{day, 0, 1}, {day, 1, T(2451545 + day)}});
+  }
+  for (int i = 0; i < 100; ++i) {
+    chain.entries.insert(chain.entries.end(), {{i, i, 1}, {i, i + 1, -1}});
+  }
+  sparse<T> weighted = entries_in(gradient_matrix<T>(9, 9)), scaled = weighted;
+  for (entry<T>& e : weighted.entries) e.value *= std::pow(T{10}, T(e.row % 13 - 6));
+  for (entry<T>& e : scaled.entries) e.value *= std::pow(T{10}, T(e.column % 19 - 9));
+  for (const sparse<T>& model : {trend, chain, weighted, scaled}) {
+    SCOPED_TRACE(describe(model.rows, 'x', model.columns));
+    const std::vector<T> b = random_vector<T>(model.rows);
+    EXPECT_EQ(problem(model).solution_from_scratch(b, true),
+              problem(model).solution_from_scratch(b, false));
+  }
+}
+
+TEST(sparse_qr, finds_two_columns_that_share_a_single_row_inside_a_front) {
+  const sparse<double> few_rows{3, 3, {{0, 1, 1}, {1, 0, 1}, {1, 1, 1}, {1, 2, 1}, {2, 1, 1}}};
+  const vector b{1, 2, 3};
+  EXPECT_TRUE(minimizes(few_rows, problem(few_rows).solution_from_scratch(b), b));
 }
 
 TEST(sparse_qr, factorizes_other_values_as_a_fresh_handle_would) {
@@ -246,12 +317,14 @@ TEST(sparse_qr, leaves_every_thread_its_override) {
   in_application_loop(1000, [](int) { EXPECT_EQ(zeb_serv_set_num_threads_local(0), 0); });
 }
 
-TEST(sparse_qr, carries_nan_through) {
+TEST(sparse_qr, carries_infinities_and_nan_through) {
   sparse<double> model = entries_in(gradient_matrix<double>(10, 10));
-  model.entries[0].value = NAN;
-  for (const bool with_hint : {false, true}) {
-    EXPECT_TRUE(
-        std::isnan(problem(model).solution_from_scratch(vector(model.rows, 1), with_hint)[0]));
+  for (const double value : {double{NAN}, double{INFINITY}}) {
+    model.entries[0].value = value;
+    for (const bool with_hint : {false, true}) {
+      EXPECT_TRUE(
+          std::isnan(problem(model).solution_from_scratch(vector(model.rows, 1), with_hint)[0]));
+    }
   }
 }
 

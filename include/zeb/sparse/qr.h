@@ -10,7 +10,7 @@
 /// Step by step, a program calls
 ///
 ///   1. reorder, once for a pattern,
-///   2. set_qr_hint, if columns may be zero,
+///   2. set_qr_hint, if columns may depend on each other,
 ///   3. factorize, for each set of values,
 ///   4. solve, or qmult and then rsolve, for each right-hand side.
 ///
@@ -18,8 +18,9 @@
 ///   then take turns; the other calls change the handle, and must not overlap with any.
 /// - The factorization runs on all threads, and its result does not depend on their number. One
 ///   full row of A makes R full.
-/// - Dependent columns are not reported: x is then huge and no minimum, or holds infinities or NaN.
-///   A small multiple of the identity, as further rows of A, makes the columns independent.
+/// - Dependent columns are not reported: without the hint x is then huge and no minimum, or holds
+///   infinities or NaN. A small multiple of the identity, as further rows of A, makes the columns
+///   independent.
 /// - Refused memory is FAILED, but NO_MEMORY for the first arrays of reorder and of the solves.
 ///   After any failure the handle can be reordered again, and x is as it was.
 /// - A step that comes before the one it needs, or after that one has failed, is NULL_ARGUMENT.
@@ -36,9 +37,14 @@ ZEB_DECLARE(int zeb_sparse_qr_reorder_i4(sparse_matrix_handle* a, sparse_matrix_
 /// Has the factorizations until the next reorder detect dead columns, which get 0 in x. Reorder
 /// chooses this itself where it finds a group of columns with too few rows.
 ///
-/// A column is dead if no row is left for it, or if what remains of it has a norm below 1e-16, or
-/// below 1e-16 times the smallest norm of a column if that is less than 1. This finds columns of
-/// zeros, but as a rule not two equal columns.
+/// A column is dead if those before it make it up to within rounding. With m rows and n columns it
+/// is sure to live if more than 4.5e-15 sqrt(n + m / 4) of it is its own, or in single precision
+/// more than 2.4e-7 sqrt(n + m / 4).
+///
+/// - Single precision needs care: with 10,000 rows and a few columns, that is an 80,000th. Subtract
+///   the mean from dates and the like, and keep the weights of rows within 1e5 of each other.
+/// - A dependent column can live, and x be huge, where others make it up by large factors, as in a
+///   wide network of distances without a datum. Hold enough points there.
 ZEB_DECLARE(int zeb_sparse_set_qr_hint_i4(sparse_matrix_handle* a))
 
 /// zeb_sparse_?_qr_factorize_i4: factorizes the handle's values or, unless null, `alt_values`.

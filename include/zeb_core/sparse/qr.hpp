@@ -26,8 +26,10 @@ struct sparse_qr_front {
   int* children = nullptr;
   int child_count = 0;
   int pivots = 0, col_count = 0;
-  int row_count = 0;  ///< The most that it can have, until it is assembled.
-  int r_rows = 0;     ///< The pivots that are not dead.
+  int row_count = 0;     ///< The most that it can have, until it is assembled.
+  int r_rows = 0;        ///< The pivots that are not dead.
+  int pivots_below = 0;  ///< Those of all fronts below it.
+  int source_rows = 0;   ///< The rows of A that begin in it or below it.
   std::int64_t v_size = 0;
 
   std::span<const int> child_fronts() const { return {children, children + child_count}; }
@@ -93,7 +95,8 @@ struct sparse_qr_context {
   array<std::int64_t> cb_row_offset;  ///< Where each slot starts in the contribution store.
 
   // The factors, and the vectors of the solves.
-  double tolerance = 0, max_col_norm = 0;  ///< Rounded to the handle's precision.
+  double max_col_norm = 0;  ///< Rounded to the handle's precision.
+  array<double> roundings;  ///< For each column of A, what rounding may leave of it in a step.
   int r_row_count = 0;
   /// The row of R that each row of A became; for the others at least the number of live columns.
   array<int> row_position;
