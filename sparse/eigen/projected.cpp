@@ -1,5 +1,6 @@
 #include "sparse/eigen/projected.hpp"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 
@@ -112,15 +113,21 @@ class schur_form {
 };
 
 /// A skew part moves two values by its square over their distance, so half the digits of the larger
-/// one suffice.
+/// one suffice. More is left where double values were computed in single precision; that may pass
+/// unless it moves a far smaller value by more than 1e-10 of it. It is judged here, beside the
+/// wanted values: beside the diagonal of A it might be all that soft parts have.
 template <class T>
 bool is_nearly_symmetric(int m, const T* a, double allowed_skew) {
+  constexpr double single_precision = 10 * double{std::numeric_limits<float>::epsilon()};
   const double half_the_digits = std::sqrt(std::numeric_limits<T>::epsilon());
   const auto value = [=](int i) { return std::abs(double{*at(a, m, i, i)}); };
   for (int j = 0; j < m; ++j) {
     for (int i = 0; i < j; ++i) {
-      const double skew = std::abs(double{*at(a, m, i, j)} - *at(a, m, j, i));
-      if (skew > half_the_digits * std::max(value(i), value(j)) + allowed_skew) return false;
+      const double skew = std::abs(double{*at(a, m, i, j)} - *at(a, m, j, i)),
+                   larger = std::max(value(i), value(j)),
+                   harmless = std::sqrt(1e-10 * value(i) * value(j)),
+                   rounding = std::min(single_precision * larger, harmless);
+      if (skew > std::max(half_the_digits * larger, rounding) + allowed_skew) return false;
     }
   }
   return true;

@@ -25,7 +25,7 @@ void bring_forward(int m, T* t, int count, spectrum_end end, T* q);
 /// A becomes diagonal, ordered from the wanted end, and Z holds the eigenvectors of the pencil
 /// (A, B), so that Z^T B Z is the identity. B is overwritten. False if it is not positive definite,
 /// or if A is not symmetric: its elements may differ from their mirror images by `allowed_skew`,
-/// and by half the digits of the values.
+/// and by half the digits of the values or the rounding of single precision.
 template <class T>
 bool solve_symmetric_pencil(int m, T* a, T* b, double allowed_skew, spectrum_end end, T* z);
 

@@ -569,6 +569,44 @@ TEST(krylov_schur, rounding_beside_an_ill_conditioned_b_is_no_lack_of_symmetry) 
   }
 }
 
+/// Two equal chains, whose values were computed in single precision: each value comes twice.
+TEST(krylov_schur, nor_is_single_precision_in_double_values) {
+  constexpr double link = 1 + epsilon<float>;
+  sparse<double> a = diagonal<double>(40, [](int) { return 2; }),
+                 b = diagonal<double>(40, [](int) { return 4; });
+  for (int i = 2; i < 40; ++i)
+    a.entries.insert(a.entries.end(), {{i, i - 2, -link}, {i - 2, i, -1}});
+  eigen_run<double> run(krylov_schur, "S", 2, 40);
+  ASSERT_EQ(run.gv(stored_matrix(a), stored_matrix(b)), ZEB_SPARSE_OK);
+  run.expect_end_of(dense_pencil(a, b));
+}
+
+/// Two stiff pairs with soft links between them, which are all that the wanted values depend on.
+TEST(krylov_schur, a_large_diagonal_hides_no_lack_of_symmetry) {
+  constexpr double stiff = 1e5;
+  sparse<double> a = diagonal<double>(4, [](int i) { return i % 2 ? stiff : stiff + 2; });
+  for (const int i : {0, 2})
+    a.entries.insert(a.entries.end(), {{i, i + 1, -stiff}, {i + 1, i, -stiff}});
+  a.entries.insert(a.entries.end(), {{0, 2, -1.5}, {2, 0, -0.5}});
+  eigen_run<double> run(krylov_schur, "S", 2, 4);
+  ASSERT_EQ(run.gv(stored_matrix(a), stored_matrix(diagonal<double>(4, [](int) { return 1; }))),
+            ZEB_SPARSE_OK);
+  EXPECT_NEAR(run.e[0], 1 - std::sqrt(0.1875), 1e-4);
+  EXPECT_NEAR(run.e[1], 1 + std::sqrt(0.1875), 1e-4);
+}
+
+/// As slight as that of single precision, but it moves the small value in its seventh digit.
+TEST(krylov_schur, nor_does_a_large_value_beside_a_small_one) {
+  constexpr double small = 1e-6, skew = 5e-7;
+  sparse<double> a = diagonal<double>(40, [](int i) { return i == 0 ? small : i; });
+  a.entries.insert(a.entries.end(), {{0, 1, skew}, {1, 0, -skew}});
+  eigen_run<double> run(krylov_schur, "S", 2, 40);
+  ASSERT_EQ(run.gv(stored_matrix(a), stored_matrix(diagonal<double>(40, [](int) { return 1; }))),
+            ZEB_SPARSE_OK);
+  EXPECT_NEAR(run.e[0], small + skew * skew, 1e-7 * small);
+  EXPECT_LE(run.res[0], 1e-6);
+}
+
 TEST(krylov_schur, a_pencil_without_real_values_ends_with_a_status) {
   // Each block of two has the values i and -i.
   sparse<double> a{40, 40}, b = diagonal<double>(40, [](int i) { return i % 2 ? -1 : 1; });

@@ -12,7 +12,7 @@
 /// new handle.
 ///
 /// The descriptor is SYMMETRIC with the stored triangle, or GENERAL if both are stored. Symmetry is
-/// not checked.
+/// not checked, but for the A of a pencil, where the rounding of single precision passes.
 ///
 /// There are two methods, and neither shifts and inverts, so both are slow at the small end of an
 /// ill-conditioned matrix. For the smallest values of a positive definite A, or of a pencil (A, B),
