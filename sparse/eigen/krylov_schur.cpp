@@ -4,6 +4,8 @@
 
 #include "sparse/eigen/krylov_schur.hpp"
 
+#include <optional>
+
 #include "sparse/eigen/krylov_schur_search.hpp"
 
 namespace zeb::sparse::eigen {
@@ -40,6 +42,36 @@ void add_missing_copies(krylov_schur_search<T>& search, linear_operator<T>& op, 
   search.settle_for(found);
 }
 
+/// After so many iterations a basis of the whole space, which finds all pairs at once, would have
+/// been cheaper. A basis that the caller has chosen is kept to.
+template <class T>
+int worthwhile_iterations(const linear_operator<T>& op, int basis_size, const int* parameters) {
+  // The whole basis takes 260 MB in double precision.
+  constexpr int longest = 2000;
+  const int n = op.length(), limit = parameters[ZEB_SPARSE_EV_ITERATIONS];
+  if (op.factor() != nullptr || parameters[ZEB_SPARSE_EV_BASIS] != 0 || n > longest) return limit;
+  // A unit took 0.05 to 0.15 ns on one thread, in restarts and in whole bases of orders from 400 to
+  // 2000, with few entries in a row and with full rows.
+  const auto price = [&](double columns, double new_columns) {
+    return columns * columns * (n + 3 * columns) + 12 * new_columns * op.entries();
+  };
+  const double iterations = price(n, n) / price(basis_size, basis_size / 2);
+  return static_cast<int>(std::min<double>(limit, iterations + 1));
+}
+
+/// Nothing if the search has reached a limit below the caller's own.
+template <class T>
+std::optional<eigenpairs<T>> find_pairs(linear_operator<T>& op, spectrum_end end, int k0,
+                                        const int* parameters, int basis_size,
+                                        int most_iterations) {
+  krylov_schur_search<T> search(op, end, k0, parameters, basis_size, most_iterations);
+  search.run();
+  if (search.aim_beyond(search.pairs().values)) add_missing_copies(search, op, k0);
+  if (search.has_reached_limit() && most_iterations < parameters[ZEB_SPARSE_EV_ITERATIONS])
+    return {};
+  return std::move(search.pairs());
+}
+
 }  // namespace
 
 double scaled_residual(double residual, double eigenvalue, double rounding, const int* parameters) {
@@ -54,12 +86,18 @@ template <class T>
 eigenpairs<T> krylov_schur(linear_operator<T>& op, spectrum_end end, int k0,
                            const int* parameters) {
   op.balance();
-  krylov_schur_search<T> search(op, end, k0, parameters);
-  search.run();
-  if (search.aim_beyond(search.pairs().values)) add_missing_copies(search, op, k0);
-  search.pairs().count = k0;
-  for (int i = 0; i < k0; ++i) op.scale(search.pairs().vector(i));
-  return std::move(search.pairs());
+  const int basis_size = basis_size_for(k0, op.length(), parameters);
+  const auto find = [&](int columns, int most_iterations) {
+    return find_pairs(op, end, k0, parameters, columns, most_iterations);
+  };
+  auto pairs = find(basis_size, worthwhile_iterations(op, basis_size, parameters));
+  const int limit = parameters[ZEB_SPARSE_EV_ITERATIONS];
+  if (!pairs) status_of([&] { pairs = find(op.length(), limit); });
+  // Where there is no memory for the whole basis, restarts may still get there.
+  if (!pairs) pairs = find(basis_size, limit);
+  pairs->count = k0;
+  for (int i = 0; i < k0; ++i) op.scale(pairs->vector(i));
+  return std::move(*pairs);
 }
 
 template eigenpairs<float> krylov_schur(linear_operator<float>&, spectrum_end, int, const int*);

@@ -25,12 +25,14 @@ inline int basis_size_for(int k0, int length, const int* parameters) {
 template <class T>
 class krylov_schur_search {
  public:
-  krylov_schur_search(linear_operator<T>& op, spectrum_end end, int k0, const int* parameters)
+  krylov_schur_search(linear_operator<T>& op, spectrum_end end, int k0, const int* parameters,
+                      int basis_size, int most_iterations)
       : op_(op),
         end_(end),
         k0_(k0),
         parameters_(parameters),
-        m_(basis_size_for(k0, op.length(), parameters)),
+        m_(basis_size),
+        most_iterations_(most_iterations),
         has_symmetric_a_(is_symmetric() || is_symmetric_matrix<T>(op.matrix())),
         basis_(op, m_, basis_use::krylov_schur, parameters[ZEB_SPARSE_EV_TOLERANCE],
                random_stream::uniform()),
@@ -46,7 +48,7 @@ class krylov_schur_search {
     for (bool is_first = true;; is_first = false) {
       fill_basis();
       solve_projection(is_first);
-      is_last_ = spans_everything() || ++iterations_ >= parameters_[ZEB_SPARSE_EV_ITERATIONS];
+      is_last_ = spans_everything() || ++iterations_ >= most_iterations_;
       const int converged = estimate_residuals();
       if (is_done(converged) || is_last_) return;
       restart(converged);
@@ -107,6 +109,8 @@ class krylov_schur_search {
     found.form_ritz_pairs(allowed_skew(), end_, pairs_);
     true_residuals_pass();
   }
+
+  bool has_reached_limit() const { return iterations_ >= most_iterations_; }
 
   /// The first k0 are the result.
   eigenpairs<T>& pairs() { return pairs_; }
@@ -319,7 +323,7 @@ class krylov_schur_search {
   spectrum_end end_;
   int k0_;
   const int* parameters_;
-  int m_;
+  int m_, most_iterations_;
   bool has_symmetric_a_;
   krylov_basis<T> basis_;
   array<T> q_, y_, imaginary_;

@@ -33,6 +33,12 @@ class linear_operator {
   int length() const { return length_; }
   described_matrix matrix() const { return a_; }
 
+  /// Those of the matrix that a product passes.
+  std::int64_t entries() const {
+    const sparse_storage_record& record = *a_.handle->own_record;
+    return record.nnz * record.block_area();
+  }
+
   /// Null except for a pencil, whose operator is not symmetric.
   sparse_gv_factor_record<T>* factor() const { return b_; }
 

@@ -607,6 +607,52 @@ TEST(krylov_schur, nor_does_a_large_value_beside_a_small_one) {
   EXPECT_LE(run.res[0], 1e-6);
 }
 
+/// Restarts do not get to the smallest values of a nearly singular matrix in any reasonable time; a
+/// basis of the whole space does.
+TEST(krylov_schur, costly_restarts_give_way_to_a_whole_basis) {
+  const thread_override serial(1);
+  const auto value = [](int i) { return i < 2 ? 0 : std::pow(10, (i - 2) * 7 / 57.0 - 7); };
+  const stored_matrix a(diagonal<double>(60, value)),
+      root(diagonal<double>(60, [=](int i) { return std::sqrt(value(i)); }));
+  for (const bool is_gram : {false, true}) {
+    eigen_run<double> run(krylov_schur, "S", 3, 60);
+    const auto solve = [&] { return is_gram ? run.svd(root, "R") : run.ev(a); };
+    // The caller's own limit and basis are kept to.
+    for (const auto& [iterations, basis] : {std::pair(5, 0), std::pair(100, 28)}) {
+      run.parameters[ZEB_SPARSE_EV_ITERATIONS] = iterations;
+      run.parameters[ZEB_SPARSE_EV_BASIS] = basis;
+      ASSERT_EQ(solve(), ZEB_SPARSE_OK);
+      EXPECT_GT(run.res[2], 1e-3);
+    }
+
+    run.parameters[ZEB_SPARSE_EV_BASIS] = 0;
+    ASSERT_EQ(solve(), ZEB_SPARSE_OK);
+    for (int i = 0; i < 3; ++i) EXPECT_NEAR(run.e[i], value(i), 1e-14);
+    EXPECT_LE(run.res[2], 1e-6);
+  }
+}
+
+/// They would have converged, only later.
+TEST(krylov_schur, restarts_go_on_if_a_whole_basis_is_refused) {
+  const thread_override serial(1);
+  const auto graded = diagonal<double>(60, [](int i) { return std::pow(100, i / 59.0); });
+  const dense_pencil exact(graded);
+  const stored_matrix a(graded);
+  eigen_run<double> run(krylov_schur, "S", 3, 60), restarts = run;
+  restarts.parameters[ZEB_SPARSE_EV_BASIS] = 28;
+  ASSERT_EQ(restarts.ev(a), ZEB_SPARSE_OK);
+  bool went_on = false;
+  refusing_each_request([&](const core_watch& watch) {
+    const int status = run.ev(a);
+    if (watch.has_refused() && status == ZEB_SPARSE_NO_MEMORY) return;
+    ASSERT_EQ(status, ZEB_SPARSE_OK);
+    run.expect_end_of(exact);
+    went_on |= run.res == restarts.res;
+  });
+  EXPECT_TRUE(went_on);
+  EXPECT_NE(run.res, restarts.res);
+}
+
 TEST(krylov_schur, a_pencil_without_real_values_ends_with_a_status) {
   // Each block of two has the values i and -i.
   sparse<double> a{40, 40}, b = diagonal<double>(40, [](int i) { return i % 2 ? -1 : 1; });
