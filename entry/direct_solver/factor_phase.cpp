@@ -15,15 +15,20 @@
 namespace zeb::direct_solver {
 namespace {
 
-/// What the entries are like. Without a scaling each row has a size of its own: a huge one must not
-/// make the pivots of all others look small. Threads may add to the same row.
+/// Rows may differ in size by this factor and all count in full. A smaller one would replace zero
+/// pivots by less than refinement can make up for.
+template <class R>
+R widest_spread() {
+  return std::pow(std::numeric_limits<R>::epsilon(), R(-0.2));
+}
+
+/// What the entries are like, and how large each row is. Threads may add to the same row.
 template <class T>
 class value_survey {
   using R = real_t<T>;
 
  public:
-  explicit value_survey(const solver_state<T>& state)
-      : sizes_(state.is_scaled() ? 1 : state.nrows, 0) {}
+  explicit value_survey(int rows) : sizes_(rows, 0) {}
 
   /// Raises `largest` to the size of x. The modulus is costly, and seldom needed.
   void take(T x, R& largest) {
@@ -42,17 +47,15 @@ class value_survey {
 
   bool has_nan() const { return has_nan_; }
 
-  /// The largest entry; 1 for a matrix of zeros. Unscaled rows that are larger than the smallest by
-  /// more than the spread count only as far as that. A smaller spread would replace zero pivots by
-  /// less than refinement can make up for.
-  R size() const {
-    R smallest = 0, largest = 0;
+  R largest() const { return *std::ranges::max_element(sizes_); }
+
+  /// The most that a row counts for: a huge one must not make the pivots of all others look small.
+  R limit() const {
+    R smallest = std::numeric_limits<R>::infinity();
     for (const R size : sizes_) {
-      largest = std::max(largest, size);
-      if (size > 0 && (smallest == 0 || size < smallest)) smallest = size;
+      if (size > 0) smallest = std::min(smallest, size);
     }
-    const R spread = std::pow(std::numeric_limits<R>::epsilon(), R(-0.2));
-    return largest > 0 ? std::min(largest, smallest * spread) : 1;
+    return smallest * widest_spread<R>();
   }
 
  private:
@@ -76,7 +79,13 @@ void survey_block(const solver_state<T>& state, const T* block, int row, int col
   }
 }
 
-/// An entry of a symmetric type stands for its mirror image too.
+template <class T>
+T scaled(const solver_state<T>& state, T value, int row, int column) {
+  return value * state.scale[column] * state.scale[state.nrows + row];
+}
+
+/// An entry of a symmetric type stands for its mirror image too. Scale factors make all rows alike,
+/// so that a scaled matrix counts as a single row.
 template <class T>
 void survey_rows(const solver_state<T>& state, const T* values, share rows,
                  value_survey<T>& survey) {
@@ -89,7 +98,7 @@ void survey_rows(const solver_state<T>& state, const T* values, share rows,
     for (int entry = a.ia[row] - 1; entry < a.ia[row + 1] - 1; ++entry) {
       const int column = a.ja[entry] - 1;
       if (is_scaled) {
-        survey.take(values[entry] * state.scale[column] * state.scale[state.nrows + row], largest);
+        survey.take(scaled(state, values[entry], row, column), largest);
       } else if (has_blocks) {
         survey_block(state, values + entry * block_values, row, column, survey);
       } else {
@@ -101,8 +110,28 @@ void survey_rows(const solver_state<T>& state, const T* values, share rows,
   }
 }
 
+/// For a scaled matrix whose rows are no longer alike. Marked rows and columns are left out: they
+/// were not scaled, and have any size.
 template <class T>
-void survey_values(solver_call<T>& call, value_survey<T>& survey) {
+void survey_scaled_rows(const solver_state<T>& state, const T* values, share rows,
+                        value_survey<T>& survey) {
+  const matrix_pattern& a = state.pattern;
+  const bool is_symmetric = !is_unsymmetric(state.type);
+  const auto is_marked = [&](int i) { return state.iperm[i] > state.n - state.ns; };
+  for (int row = rows.first; row < rows.end(); ++row) {
+    for (int entry = a.ia[row] - 1; entry < a.ia[row + 1] - 1; ++entry) {
+      const int column = a.ja[entry] - 1;
+      if (is_marked(row) || is_marked(column)) continue;
+      const real_t<T> size = std::abs(scaled(state, values[entry], row, column));
+      survey.add(row, size);
+      if (is_symmetric) survey.add(column, size);
+    }
+  }
+}
+
+/// Calls survey_share(state, values, rows, survey) until all rows are surveyed.
+template <class T, class Body>
+void survey_values(solver_call<T>& call, Body survey_share, value_survey<T>& survey) {
   constexpr offset least_values = 50000;
   const solver_state<T>& state = call.state;
   const T* const values = call.values();
@@ -110,7 +139,7 @@ void survey_values(solver_call<T>& call, value_survey<T>& survey) {
   const offset count = offset{state.entries()} * state.block_size * state.block_size;
   const int wanted = static_cast<int>(std::min<offset>(call.threads, count / least_values));
   core::run_sections(wanted, [&](int index, int sections) {
-    survey_rows(state, values, balanced_share(index, sections, rows), survey);
+    survey_share(state, values, balanced_share(index, sections, rows), survey);
   });
 }
 
@@ -124,6 +153,23 @@ R default_perturbation(int type, int most_steps) {
   return std::pow(std::numeric_limits<R>::epsilon(), R(replaces_by_more ? 0.4 : 0.5));
 }
 
+/// The size beside which pivots are judged: the largest entry of the surveyed matrix, as far as its
+/// row counts; 1 for a matrix of zeros.
+template <class T>
+real_t<T> reference_size(solver_call<T>& call, const value_survey<T>& survey) {
+  using R = real_t<T>;
+  const R largest = survey.largest();
+  if (largest == 0) return 1;
+  if (!call.state.is_scaled()) return std::min(largest, survey.limit());
+
+  // Scale factors that fit the values leave no entry much above 1.
+  if (largest <= widest_spread<R>()) return largest;
+  value_survey<T> rows(call.state.nrows);
+  survey_values(call, survey_scaled_rows<T>, rows);
+  const R limit = rows.limit();
+  return rows.largest() > limit ? limit : largest;
+}
+
 /// Checks the values if that is asked for, and sets the state's pivot threshold.
 template <class T>
 int examine_values(solver_call<T>& call) {
@@ -133,13 +179,14 @@ int examine_values(solver_call<T>& call) {
   state.pivot_threshold = 0;
   if (!perturbs && !call.factoring.check_values) return 0;
 
-  value_survey<T> survey(state);
-  survey_values(call, survey);
+  value_survey<T> survey(state.is_scaled() ? 1 : state.nrows);
+  survey_values(call, survey_rows<T>, survey);
   if (survey.has_nan() && call.factoring.check_values) return ZEB_KIV_NAN;
+  if (!perturbs) return 0;
   const int digits = call.factoring.perturbation;
   const R share = digits == 0 ? default_perturbation<R>(state.type, call.factoring.most_steps)
                               : static_cast<R>(std::pow(10.0, -digits));
-  if (perturbs) state.pivot_threshold = share * survey.size();
+  state.pivot_threshold = share * reference_size(call, survey);
   return 0;
 }
 

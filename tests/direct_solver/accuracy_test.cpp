@@ -499,6 +499,34 @@ TEST(accuracy, cgs_leaves_alone_what_the_factor_of_its_own_values_has_found) {
   EXPECT_EQ(s.parameters[ZEB_KIV_STEPS_DONE], 0);
 }
 
+// A current of 1 flows to the ground through 100 ohms at the first node, so all have 100 volts. The
+// switch between two of them closes after the analysis, whose scale factors no longer fit.
+TEST(accuracy, a_switch_may_close_after_the_analysis) {
+  const auto circuit = [](double conductance) {
+    constexpr double weak = 1e-6, strong = 1e-3;
+    const double loop = weak + conductance, grounded = 0.01 + weak;
+    return csr_matrix<double>{5,
+                              5,
+                              0,
+                              {0, 2, 5, 9, 11, 13},
+                              {0, 1, 0, 1, 2, 1, 2, 3, 4, 2, 3, 2, 4},
+                              {grounded, -weak, -weak, 2 * weak, -weak, -weak, weak + strong + loop,
+                               -strong, -loop, -strong, strong, -loop, loop}};
+  };
+  for (const int type : {-2, 11}) {
+    for (const int partial : {0, 2}) {
+      solver<double> s(type, circuit(1e-9));
+      recommended(s).mark({0}).set({{ZEB_KIV_PARTIAL, partial}});
+      ASSERT_EQ(s.run(12), 0);
+      s.set_matrix(circuit(1e6));
+      matrix<double> b(5, 1, 0, 0), x = b;
+      b(0, 0) = 1;
+      EXPECT_EQ(s.run(23, b, x), 0) << describe(type, partial);
+      for (int i = 0; i < 5; ++i) EXPECT_NEAR(x(i, 0), 100, 0.1) << describe(type, partial);
+    }
+  }
+}
+
 // The new values make the matrix singular, and the iteration ends in NaN.
 TEST(accuracy, cgs_takes_back_what_makes_x_worse) {
   solver<double> s(11, csr_matrix<double>{2, 2, 1, {1, 3, 5}, {1, 2, 1, 2}, {1, 1, 1, 1.001}});
