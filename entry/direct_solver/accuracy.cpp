@@ -208,19 +208,20 @@ void accuracy<T>::restore_best(const T* best) const {
 template <class T>
 bool accuracy<T>::measure_again(const correction_limits& most) {
   const array<column_record> now = measure();
-  const auto is_good = [&](const column_record& x) { return x.error <= goal() && is_tolerable(x); };
+  const auto is_good = [&](const column_record& x) {
+    return x.error <= good_enough * epsilon<T> && is_tolerable(x);
+  };
   for (int j = 0; j < call_.nrhs; ++j) {
     column_record& best = columns_[j];
     if (is_finished(best, most)) {
       best.is_in_x = false;
       continue;
     }
-    // While x as a whole is off, some row may stay all wrong however much the others gain. The few
-    // digits that CGS is asked for do not tell whether it is.
-    const bool was_good = is_good(best), by_rows = was_good && tolerance_ == 0;
+    // While x as a whole is off, some row may stay all wrong however much the others gain.
+    const bool by_rows = is_good(best);
     const double before = by_rows ? best.error_by_rows : best.residual;
     double after = by_rows ? now[j].error_by_rows : now[j].residual;
-    if (was_good && !is_good(now[j])) after = INFINITY;
+    if (by_rows && !is_good(now[j])) after = INFINITY;
 
     const double enough = is_tolerable(best) ? 0.5 : most.most_left;
     const int idle_steps = after <= enough * before ? 0 : best.idle_steps + 1;
@@ -229,9 +230,24 @@ bool accuracy<T>::measure_again(const correction_limits& most) {
     best.is_in_x = is_better;
     best.idle_steps = idle_steps;
   }
-  is_corrected_ = true;
   report();
   return std::ranges::any_of(columns_, &column_record::is_in_x);
+}
+
+template <class T>
+void accuracy<T>::measure_anew() {
+  array<column_record> now = measure();
+  for (int j = 0; j < call_.nrhs; ++j) now[j].has_digits = columns_[j].has_digits;
+  columns_ = std::move(now);
+  report();
+}
+
+template <class T>
+bool accuracy<T>::accept(int column, bool is_correction_small) {
+  column_record& record = columns_[column];
+  record.has_digits |= is_correction_small;
+  return is_right_to_rounding(record) ||
+         (is_correction_small && record.error_by_rows <= tolerance_);
 }
 
 template <class T>
@@ -331,28 +347,16 @@ void accuracy<T>::report() const {
 }
 
 template <class T>
-double accuracy<T>::goal() const {
-  return std::max(good_enough * epsilon<T>, tolerance_);
+bool accuracy<T>::is_right_to_rounding(const column_record& column) const {
+  return column.error <= good_enough * epsilon<T> &&
+         column.error_by_rows <= good_enough_for_a_row(call_.state.nrows) * epsilon<T>;
 }
 
-/// The error that a column may keep. Once CGS has run, that is what its digits allow, unless a
-/// large x hides a large residual. Before, a small error tells little: on a mesh the x of an old
-/// factor has one, however far it is off. So this x must be right to rounding, of which it may have
-/// more if its residual has the digits beside b too.
-template <class T>
-double accuracy<T>::enough_for(const column_record& column) const {
-  if (is_tolerable(column) && is_corrected_) return goal();
-  const bool has_digits = column.residual <= column.rhs * tolerance_ / 10;
-  return (has_digits ? intolerable : good_enough) * epsilon<T>;
-}
-
+/// No correction mends a NaN.
 template <class T>
 bool accuracy<T>::is_finished(const column_record& column, const correction_limits& most) const {
-  const double most_in_a_row =
-      std::max(good_enough_for_a_row(call_.state.nrows) * epsilon<T>, tolerance_);
-  const bool may_gain =
-      column.error > enough_for(column) || (looks_at_rows_ && column.error_by_rows > most_in_a_row);
-  return !may_gain || column.idle_steps >= (is_tolerable(column) ? 1 : most.idle_steps);
+  return is_right_to_rounding(column) || std::isnan(column.error) ||
+         column.idle_steps >= (is_tolerable(column) ? 1 : most.idle_steps);
 }
 
 template <class T>
@@ -374,7 +378,7 @@ template <class T>
 array<int> accuracy<T>::inexact_columns() const {
   const bool is_perturbed = call_.factor().perturbed > 0;
   return columns_where([&](const column_record& column) {
-    return !is_tolerable(column) || (is_perturbed && column.error > goal());
+    return !is_tolerable(column) || (is_perturbed && column.error > good_enough * epsilon<T>);
   });
 }
 
@@ -384,12 +388,15 @@ void accuracy<T>::take_over(const accuracy& part, const array<int>& columns) {
   report();
 }
 
+/// Where CGS has not found the digits that it was asked for, x must be right to rounding.
 template <class T>
 bool accuracy<T>::is_tolerable(const column_record& column) const {
-  const bool is_perturbed = call_.factor().perturbed > 0;
-  return column.error <= std::max(intolerable * epsilon<T>, tolerance_) &&
-         (!is_perturbed ||
-          column.residual <= column.rhs * std::max(1 / least_reduction, tolerance_));
+  const bool is_perturbed = call_.factor().perturbed > 0,
+             lacks_digits = call_.solving.cgs_digits > 0 && !column.has_digits;
+  const double most =
+      lacks_digits ? good_enough * epsilon<T> : std::max(intolerable * epsilon<T>, tolerance_);
+  return column.error <= most &&
+         (!is_perturbed || column.residual <= column.rhs * std::max(1 / least_reduction, most));
 }
 
 template <class T>

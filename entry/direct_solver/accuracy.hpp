@@ -41,6 +41,14 @@ class accuracy {
   /// than the limits allow. A column that was finished stays as it was, as it would alone.
   bool measure_again(const correction_limits& most);
 
+  /// Measures x after CGS, whether it is better or not.
+  void measure_anew();
+
+  /// Whether CGS is done with a column: it is right to rounding, or the factor makes a small
+  /// correction of its residual and each row has the digits that were asked for. After such a
+  /// correction the column is held to no more than those.
+  bool accept(int column, bool is_correction_small);
+
   /// The columns that another correction may help.
   array<int> unfinished_columns(const correction_limits& most) const;
 
@@ -73,7 +81,8 @@ class accuracy {
     double rhs = 0, residual = 0, error = 0;
     double error_by_rows = 0;  ///< The same with each row's own part of x in place of the largest.
     bool is_in_x = true;
-    int idle_steps = 0;  ///< The last corrections, as far as they have not gained enough.
+    int idle_steps = 0;       ///< The last corrections, as far as they have not gained enough.
+    bool has_digits = false;  ///< Those that CGS is asked for.
   };
 
   array<column_record> measure();
@@ -82,8 +91,7 @@ class accuracy {
   template <class Sum>
   void weigh_rows(Sum sum_of, const array<int>& lengths);
   void report() const;
-  double goal() const;
-  double enough_for(const column_record& column) const;
+  bool is_right_to_rounding(const column_record& column) const;
   bool is_finished(const column_record& column, const correction_limits& most) const;
   bool is_tolerable(const column_record& column) const;
   template <class Predicate>
@@ -91,9 +99,8 @@ class accuracy {
 
   solver_call<T>& call_;
   double tolerance_;
-  bool looks_at_rows_;         ///< There are steps that may mend the small elements of x.
-  bool is_corrected_ = false;  ///< At least once.
-  array<double> weights_;      ///< Of the rows of op(A).
+  bool looks_at_rows_;     ///< There are steps that may mend the small elements of x.
+  array<double> weights_;  ///< Of the rows of op(A).
   array<T> residual_;
   array<column_record> columns_;
 };

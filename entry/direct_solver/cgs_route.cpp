@@ -5,11 +5,16 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
+#include <numeric>
+#include <span>
 
+#include "entry/direct_solver/column_call.hpp"
 #include "entry/direct_solver/improvement.hpp"
 #include "entry/direct_solver/solve_routes.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/direct_solver/solve_kernels.hpp"
+#include "zeb_core/magnitude.hpp"
 #include "zeb_core/scratch.hpp"
 
 namespace zeb::direct_solver {
@@ -71,10 +76,9 @@ real_t<T> normalize(T* column, int n) {
   return size;
 }
 
-}  // namespace
-
+/// x holds c, and gets what has that for its image.
 template <class T>
-int iterate_cgs(solver_call<T>& call, T* x) {
+int iterate(solver_call<T>& call, T* x, double tolerance, int& steps) {
   using R = real_t<T>;
   solver_state<T>& state = call.state;
   int* const control = state.control.data();
@@ -96,19 +100,138 @@ int iterate_cgs(solver_call<T>& call, T* x) {
                     .shadow = shadow.data(),
                     .x = x,
                     .control = control,
-                    .tolerance = static_cast<R>(std::pow(10.0, -call.solving.cgs_digits)),
+                    .tolerance = static_cast<R>(tolerance),
                     .work = work.data(),
                     .error = &breakdown,
                     .iteration = &iterations},
                    shadow.data(), work_length, m);
-  state.params[ZEB_KIV_STEPS_DONE] += iterations;
+  steps += iterations;
   for (int j = 0; j < call.nrhs; ++j) {
     for (int i = 0; i < n; ++i) *at(x, n, i, j) *= sizes[j];
   }
   return m.error;
 }
 
-#define ZEB_INSTANTIATE(p, T, R) template int iterate_cgs(solver_call<T>&, T*);
+/// Runs of CGS, each for the residual that the last one has left. On a mesh the x of an old factor
+/// has a small one, however far it is off. So a column has its digits only when the factor makes a
+/// small correction of its residual.
+template <class T>
+class cgs_refinement {
+ public:
+  cgs_refinement(solver_call<T>& call, accuracy<T>& check)
+      : call_(call),
+        check_(check),
+        corrections_(elements(n_, call.nrhs)),
+        best_(std::span<const T>(call.x, corrections_.size())),
+        smallest_(call.nrhs, HUGE_VAL),
+        first_sizes_(call.nrhs),
+        columns_(call.nrhs) {
+    std::iota(columns_.begin(), columns_.end(), 0);
+    for (const int j : columns_) first_sizes_[j] = largest_in(call.x, j);
+  }
+
+  int run() {
+    constexpr int most_idle_steps = 60;
+    int error = find_corrections();
+    // The first increment may be small by chance, so each run goes further than the last.
+    double part = 0.1;
+    while (error == 0 && !columns_.empty() && steps_ - useful_steps_ < most_idle_steps) {
+      error = correct(part * share_);
+      if (error == 0) error = find_corrections();
+      part /= 10;
+    }
+    for (const int j : columns_) restore_best(j);
+    if (!columns_.empty()) check_.measure_anew();
+    call_.state.params[ZEB_KIV_STEPS_DONE] = steps_;
+    return error;
+  }
+
+ private:
+  double largest_in(const T* block, int column) const {
+    double largest = 0;
+    for (int i = 0; i < n_; ++i) largest = larger(largest, cabs1(*at(block, n_, i, column)));
+    return largest;
+  }
+
+  void move_column(T* block, int from, int to) const {
+    if (from != to) std::copy_n(at(block, n_, 0, from), n_, at(block, n_, 0, to));
+  }
+
+  void keep_if_best(int column, double size_of_correction) {
+    constexpr double most_left = 0.01;
+    if (size_of_correction < most_left * smallest_[column]) useful_steps_ = steps_;
+    if (!(size_of_correction < smallest_[column])) return;
+    smallest_[column] = size_of_correction;
+    std::copy_n(at(call_.x, n_, 0, column), n_, at(best_.data(), n_, 0, column));
+  }
+
+  void restore_best(int column) const {
+    std::copy_n(at(best_.data(), n_, 0, column), n_, at(call_.x, n_, 0, column));
+  }
+
+  /// The columns that are left, from their residuals to their corrections.
+  column_call<T> call_for_corrections() const {
+    return {call_, static_cast<int>(columns_.size()), check_.residual(), corrections_.data()};
+  }
+
+  /// What the factor makes of the residuals. Only the columns that need another run are left.
+  int find_corrections() {
+    for (std::size_t k = 0; k < columns_.size(); ++k) {
+      move_column(check_.residual(), columns_[k], k);
+    }
+    column_call<T> part = call_for_corrections();
+    if (const int error = plain_solve<T>({.call = part, .b = part.b, .x = part.x})) return error;
+
+    int left = 0;
+    share_ = 1;
+    for (int k = 0; k < part.nrhs; ++k) {
+      const int j = columns_[k];
+      // Where the values have shrunk, the factor makes as little of the residual as of b.
+      const double size = largest_in(part.x, k),
+                   enough = digits_ * std::min(largest_in(call_.x, j), first_sizes_[j]);
+      if (check_.accept(j, size <= enough)) continue;
+      keep_if_best(j, size);
+      share_ = std::min(share_, enough / size);
+      move_column(part.x, k, left);
+      columns_[left++] = j;
+    }
+    columns_.resize(left);
+    return ZEB_KIV_SUCCESS;
+  }
+
+  int correct(double tolerance) {
+    constexpr double least = 100.0 * std::numeric_limits<real_t<T>>::epsilon();
+    column_call<T> part = call_for_corrections();
+    if (const int error = iterate(part, part.x, std::clamp(tolerance, least, 0.1), steps_))
+      return error;
+    for (std::size_t k = 0; k < columns_.size(); ++k) {
+      for (int i = 0; i < n_; ++i) *at(call_.x, n_, i, columns_[k]) -= *at(part.x, n_, i, k);
+    }
+    check_.measure_anew();
+    return ZEB_KIV_SUCCESS;
+  }
+
+  solver_call<T>& call_;
+  accuracy<T>& check_;
+  int n_ = call_.state.nrows;
+  double digits_ = std::pow(10.0, -call_.solving.cgs_digits);
+  array<T> corrections_, best_;
+  array<double> smallest_;     ///< Of each column's corrections: that of its best x.
+  array<double> first_sizes_;  ///< Of what the factor made of b.
+  array<int> columns_;         ///< Those that need another run.
+  double share_ = 1;           ///< Of their corrections that they may be off by.
+  int steps_ = 0;
+  int useful_steps_ = 0;  ///< Up to the last run in which a column has gained two digits.
+};
+
+}  // namespace
+
+template <class T>
+int refine_by_cgs(solver_call<T>& call, accuracy<T>& check) {
+  return cgs_refinement<T>(call, check).run();
+}
+
+#define ZEB_INSTANTIATE(p, T, R) template int refine_by_cgs(solver_call<T>&, accuracy<T>&);
 ZEB_FOR_ALL_TYPES(ZEB_INSTANTIATE)
 
 }  // namespace zeb::direct_solver

@@ -34,10 +34,9 @@ int correct_repeatedly(solver_call<T>& call, accuracy<T>& check, correction_limi
 template <class T>
 int correct_by_fused(solver_call<T>& call);
 
-/// Solves with the values of this call by CGS, with the factor as preconditioner. x holds the plain
-/// solve's result, and need not be the call's.
+/// Corrects x by CGS, with the factor as preconditioner.
 template <class T>
-int iterate_cgs(solver_call<T>& call, T* x);
+int refine_by_cgs(solver_call<T>& call, accuracy<T>& check);
 
 /// Corrects these columns one after another, and adds its steps to `steps`.
 template <class T>

@@ -14,9 +14,6 @@
 namespace zeb::direct_solver {
 namespace {
 
-/// How often CGS is run, each time for the residual that is left.
-constexpr int most_runs = 6;
-
 /// The context of a correction, apart from the one in which it may be solved.
 template <class T>
 class correction : public solver_context<T> {
@@ -61,21 +58,18 @@ class correction : public solver_context<T> {
   int error_ = 0;
 };
 
-/// The same without the driver, which knows neither BSR input nor CGS.
+/// The same without the driver, which does not know BSR input.
 template <class T>
 int correct_directly(solver_call<T>& call, T* residual) {
   const array<T> correction(elements(call.state.nrows, call.nrhs));
-  int error = plain_solve<T>({.call = call, .b = residual, .x = correction.data()});
-  if (error == 0 && call.solving.cgs_digits > 0) error = iterate_cgs(call, correction.data());
+  const int error = plain_solve<T>({.call = call, .b = residual, .x = correction.data()});
   for (std::size_t i = 0; i < correction.size() && error == 0; ++i) call.x[i] -= correction[i];
   return error;
 }
 
 template <class T>
 int correct(solver_call<T>& call, T* residual) {
-  if (call.state.block_size > 1 || call.solving.cgs_digits > 0) {
-    return correct_directly(call, residual);
-  }
+  if (call.state.block_size > 1) return correct_directly(call, residual);
   const bool is_fused = call.solve_by == solve_route::fused || call.solve_by == solve_route::chunks;
   return is_fused ? correct_by_fused(call) : correction<T>(call, residual).run();
 }
@@ -83,11 +77,11 @@ int correct(solver_call<T>& call, T* residual) {
 /// Improves all columns of the call.
 template <class T>
 int refine_together(solver_call<T>& call, accuracy<T>& check, const correction_limits& most) {
-  const bool iterates = call.solving.cgs_digits > 0;
+  if (call.solving.cgs_digits > 0) return refine_by_cgs(call, check);
   int steps = 0;
   int error = correct_repeatedly(call, check, most, steps,
                                  [&](T* residual) { return correct(call, residual); });
-  if (iterates || error != 0) return error;
+  if (error != 0) return error;
 
   // Who allows fewer steps wants no more.
   if (most.steps >= most.idle_steps)
@@ -108,13 +102,10 @@ int solving(zeb_kiv_context* context) {
 
 template <class T>
 int refine(solver_call<T>& call, accuracy<T>& check) {
-  const bool iterates = call.solving.cgs_digits > 0;
-  // What converges more slowly is better left to GMRES, whose steps gain at least as much. It does
-  // not follow CGS.
-  const correction_limits most = {.steps = iterates ? most_runs : call.solving.most_steps,
-                                  .idle_steps = 3,
-                                  .most_left = iterates ? 0.9 : 0.1};
-  if (most.steps == 0) return ZEB_KIV_SUCCESS;
+  // What converges more slowly is better left to GMRES, whose steps gain at least as much.
+  const correction_limits most = {
+      .steps = call.solving.most_steps, .idle_steps = 3, .most_left = 0.1};
+  if (most.steps == 0 && call.solving.cgs_digits == 0) return ZEB_KIV_SUCCESS;
   const array<int> columns = check.unfinished_columns(most);
   const int n = call.state.nrows, count = static_cast<int>(columns.size());
   if (count == 0) return ZEB_KIV_SUCCESS;

@@ -2,6 +2,8 @@
 
 #include <unistd.h>
 
+#include <limits>
+
 #include "entry/direct_solver/phases.hpp"
 #include "zeb_core/direct_solver/tree.hpp"
 
@@ -55,9 +57,11 @@ void fill_control(const call_plan& call, solver_state_base& state) {
   control[entry::threads] = call.threads;
   control[entry::panel_height] = state.tallest_panel / state.block_size;
   control[entry::dwork_length] = control[entry::panel_height];
-  control[entry::cgs_bound] = 1'000'000;
-  control[entry::cgs_limit] = 100;
-  control[entry::cgs_stagnation] = 30;
+  // The old factor may be that of other units, so a large increment is no divergence.
+  control[entry::cgs_bound] = std::numeric_limits<int>::max();
+  // No run ends for being slow at first. In random loops, 50 steps solve one system in 145 more,
+  // and cost 8 % more.
+  control[entry::cgs_limit] = control[entry::cgs_stagnation] = 40;
   control[entry::pivoting] = state.params[ZEB_KIV_PIVOTING];
   control[entry::matched] = control[entry::scaled] = state.is_scaled();
   control[entry::transpose] = other_transpose_coding(state.params[ZEB_KIV_SYSTEM]);

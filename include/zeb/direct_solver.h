@@ -247,7 +247,9 @@ enum {
 ///   - if the backward error stays above 1000 times epsilon, or more for a row of more than 1000
 ///     entries, in proportion to them; with neither refinement nor a perturbed pivot, above the
 ///     root of epsilon; with CGS, above ten times what its digits allow;
-///   - if after a perturbed pivot the residual stays above |b| / 1000.
+///   - if after a perturbed pivot the residual stays above |b| / 1000;
+///   - if CGS leaves a residual of which the factor would make a larger correction of x than its
+///     digits allow, unless x is right to rounding.
 ///
 /// The ordering is the same on every run, unless the loader finds METIS before this library's core;
 /// it is then right, but not repeatable.

@@ -388,24 +388,21 @@ TEST(accuracy, another_correction_makes_no_error_of_a_success) {
   }
 }
 
-// The iteration measures itself against the first solve, which a perturbed pivot makes huge or
-// inexact. It reports convergence in all three cases.
+// The iteration measures itself against its first residual, which a perturbed pivot makes huge or
+// inexact.
 TEST(accuracy, cgs_on_a_perturbed_factor_must_reach_its_digits) {
   csr_matrix<double> singular = grid_matrix(grid{6}, 1);
   singular.a.front() = singular.a.back() = 1;
   const csr_matrix<double> regular = grid_matrix(grid{.nx = 6, .shift = -1}, 1),
                            shifted = grid_matrix(grid{.nx = 31, .ny = 22, .shift = 3}, 1);
-  for (const auto& [factored, solved, digits, error] :
-       {std::tuple{singular, regular, 4, int{ZEB_KIV_INACCURATE}},
-        {shifted, shifted, 4, 0},
-        {shifted, shifted, 13, 0}}) {
+  for (const auto& [factored, solved, digits] :
+       {std::tuple{singular, regular, 4}, {shifted, shifted, 4}, {shifted, shifted, 13}}) {
     solver<double> s(-2, factored, {{ZEB_KIV_MATCHING, 1}, {ZEB_KIV_PIVOTING, 1}});
     ASSERT_EQ(s.run(12), 0);
     ASSERT_GT(s.parameters[ZEB_KIV_PERTURBED], 0);
     s.set({{ZEB_KIV_CGS_DIGITS, digits}}).set_matrix(solved);
-    s.error_of(33, solved);
-    EXPECT_EQ(s.last_error, error) << digits;
-    EXPECT_EQ(s.report().backward_error > std::pow(10.0, -digits), error != 0) << digits;
+    EXPECT_LT(s.error_of(33, solved), 10 * std::pow(10.0, -digits)) << digits;
+    EXPECT_EQ(s.last_error, 0) << digits;
   }
 }
 
@@ -527,6 +524,35 @@ TEST(accuracy, a_switch_may_close_after_the_analysis) {
   }
 }
 
+// Most of a grid has become 50 times as stiff, so that the old factor's x is several times too
+// large. Its residual is small all the same, and so are the first increments of the iteration. Or
+// it has become much softer, and the first run fails. Or its values are in other units as well, and
+// the increments are huge.
+TEST(accuracy, cgs_is_not_content_with_a_small_residual_or_a_failed_run) {
+  constexpr int width = 15;
+  for (const auto& [digits, left, right] :
+       {std::tuple{3, 1.0, 50.0}, {7, 1.0, 0.0002}, {6, 1e-8, 4e-8}}) {
+    SCOPED_TRACE(describe(left, right));
+    const auto stiffness = [left = left, right = right](int i) {
+      return i % width < 4 ? left : right;
+    };
+    const auto link = [=](int i, int j) {
+      return 2 * stiffness(i) * stiffness(j) / (stiffness(i) + stiffness(j));
+    };
+    solver<double> s(2, grid_matrix(grid{width, width}, 1));
+    ASSERT_EQ(s.run(12), 0);
+    s.set_matrix(with_values(s.a, [=](int i, int j, double) {
+      if (i != j) return -link(i, j);
+      const int column = i % width;
+      return link(i, i - (column > 0)) + link(i, i + (column + 1 < width)) + 2 * stiffness(i);
+    }));
+    matrix<double> b(s.a.rows, 1, 1, 0), x = b, exact = b;
+    EXPECT_EQ(s.set({{ZEB_KIV_CGS_DIGITS, digits}}).run(33, b, x), 0);
+    ASSERT_EQ(s.set({{ZEB_KIV_CGS_DIGITS, 0}}).run(23, b, exact), 0);
+    EXPECT_LT(relative_error(x, exact), std::pow(10.0, -digits));
+  }
+}
+
 // The new values make the matrix singular, and the iteration ends in NaN.
 TEST(accuracy, cgs_takes_back_what_makes_x_worse) {
   solver<double> s(11, csr_matrix<double>{2, 2, 1, {1, 3, 5}, {1, 2, 1, 2}, {1, 1, 1, 1.001}});
@@ -534,7 +560,7 @@ TEST(accuracy, cgs_takes_back_what_makes_x_worse) {
   s.set({{ZEB_KIV_CGS_DIGITS, 3}}).a.a[3] = 1;
   matrix<double> b(2, 1, 1, 0), x = b;
   b(1, 0) = 1.001;
-  EXPECT_EQ(s.run(33, b, x), 0);
+  EXPECT_EQ(s.run(33, b, x), ZEB_KIV_INACCURATE);
   EXPECT_NEAR(x(0, 0), 0, 1e-12);
   EXPECT_NEAR(x(1, 0), 1, 1e-12);
 }
