@@ -223,7 +223,7 @@ bool accuracy<T>::measure_again(const correction_limits& most) {
     double after = by_rows ? now[j].error_by_rows : now[j].residual;
     if (by_rows && !is_good(now[j])) after = INFINITY;
 
-    const double enough = is_tolerable(best) ? 0.5 : most.most_left;
+    const double enough = is_inexact(best) ? most.most_left : 0.5;
     const int idle_steps = after <= enough * before ? 0 : best.idle_steps + 1;
     const bool is_better = after < before;
     if (is_better) best = now[j];
@@ -356,7 +356,7 @@ bool accuracy<T>::is_right_to_rounding(const column_record& column) const {
 template <class T>
 bool accuracy<T>::is_finished(const column_record& column, const correction_limits& most) const {
   return is_right_to_rounding(column) || std::isnan(column.error) ||
-         column.idle_steps >= (is_tolerable(column) ? 1 : most.idle_steps);
+         column.idle_steps >= (is_inexact(column) ? most.idle_steps : 1);
 }
 
 template <class T>
@@ -376,10 +376,7 @@ array<int> accuracy<T>::unfinished_columns(const correction_limits& most) const 
 
 template <class T>
 array<int> accuracy<T>::inexact_columns() const {
-  const bool is_perturbed = call_.factor().perturbed > 0;
-  return columns_where([&](const column_record& column) {
-    return !is_tolerable(column) || (is_perturbed && column.error > good_enough * epsilon<T>);
-  });
+  return columns_where([&](const column_record& column) { return is_inexact(column); });
 }
 
 template <class T>
@@ -397,6 +394,13 @@ bool accuracy<T>::is_tolerable(const column_record& column) const {
       lacks_digits ? good_enough * epsilon<T> : std::max(intolerable * epsilon<T>, tolerance_);
   return column.error <= most &&
          (!is_perturbed || column.residual <= column.rhs * std::max(1 / least_reduction, most));
+}
+
+/// Replaced pivots may have moved x by far more than its error shows.
+template <class T>
+bool accuracy<T>::is_inexact(const column_record& column) const {
+  return !is_tolerable(column) ||
+         (call_.factor().perturbed > 0 && column.error > good_enough * epsilon<T>);
 }
 
 template <class T>

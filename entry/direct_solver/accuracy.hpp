@@ -14,8 +14,8 @@ namespace zeb::direct_solver {
 template <class T>
 void multiply_by_matrix(solver_call<T>& call, const T* x, T* y);
 
-/// Of corrections, and of those in a row that an inaccurate column may get in vain, since they
-/// leave more than the share `most_left` of its error.
+/// Of corrections, and of those in a row that an inexact column may get in vain, since they leave
+/// more than the share `most_left` of its error.
 struct correction_limits {
   int steps, idle_steps;
   double most_left;
@@ -37,7 +37,7 @@ class accuracy {
   void restore_best(const T* best) const;
 
   /// Measures x after a correction. Returns whether a column is better than ever. The correction
-  /// was in vain for one that keeps more than half of its error, or if it is still inaccurate, more
+  /// was in vain for one that keeps more than half of its error, or if it is still inexact, more
   /// than the limits allow. A column that was finished stays as it was, as it would alone.
   bool measure_again(const correction_limits& most);
 
@@ -52,8 +52,8 @@ class accuracy {
   /// The columns that another correction may help.
   array<int> unfinished_columns(const correction_limits& most) const;
 
-  /// Those that are still inaccurate or, after a perturbed pivot, less accurate than they could be:
-  /// the factor is then that of another matrix.
+  /// The inexact ones: those that are still inaccurate or, after a perturbed pivot, less accurate
+  /// than they could be. The factor is then that of another matrix.
   array<int> inexact_columns() const;
 
   /// Replaces what is known of these columns by what a call with them alone has measured.
@@ -94,6 +94,7 @@ class accuracy {
   bool is_right_to_rounding(const column_record& column) const;
   bool is_finished(const column_record& column, const correction_limits& most) const;
   bool is_tolerable(const column_record& column) const;
+  bool is_inexact(const column_record& column) const;
   template <class Predicate>
   array<int> columns_where(Predicate holds) const;
 

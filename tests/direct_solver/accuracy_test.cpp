@@ -496,31 +496,70 @@ TEST(accuracy, cgs_leaves_alone_what_the_factor_of_its_own_values_has_found) {
   EXPECT_EQ(s.parameters[ZEB_KIV_STEPS_DONE], 0);
 }
 
+constexpr int ground = -1;
+
+struct conductor {
+  int from, to;
+  double conductance;
+};
+
+/// Solved for the currents that enter at the nodes, it gives their voltages.
+csr_matrix<double> circuit(int nodes, const std::vector<conductor>& conductors) {
+  matrix<double> sums(nodes, nodes, 0, 0);
+  for (const auto& [from, to, conductance] : conductors) {
+    sums(from, from) += conductance;
+    if (to == ground) continue;
+    sums(to, to) += conductance;
+    sums(from, to) -= conductance;
+    sums(to, from) -= conductance;
+  }
+  csr_matrix<double> a{nodes, nodes};
+  for (int i = 0; i < nodes; ++i) {
+    for (int j = 0; j < nodes; ++j) {
+      if (sums(i, j) != 0) a.append(j, sums(i, j));
+    }
+    a.end_row();
+  }
+  return a;
+}
+
 // A current of 1 flows to the ground through 100 ohms at the first node, so all have 100 volts. The
 // switch between two of them closes after the analysis, whose scale factors no longer fit.
 TEST(accuracy, a_switch_may_close_after_the_analysis) {
-  const auto circuit = [](double conductance) {
-    constexpr double weak = 1e-6, strong = 1e-3;
-    const double loop = weak + conductance, grounded = 0.01 + weak;
-    return csr_matrix<double>{5,
-                              5,
-                              0,
-                              {0, 2, 5, 9, 11, 13},
-                              {0, 1, 0, 1, 2, 1, 2, 3, 4, 2, 3, 2, 4},
-                              {grounded, -weak, -weak, 2 * weak, -weak, -weak, weak + strong + loop,
-                               -strong, -loop, -strong, strong, -loop, loop}};
-  };
+  std::vector<conductor> conductors = {{0, ground, 0.01}, {0, 1, 1e-6}, {1, 2, 1e-6},
+                                       {2, 3, 1e-3},      {2, 4, 1e-6}, {2, 4, 1e-9}};
+  const csr_matrix<double> before = circuit(5, conductors);
+  conductors.back().conductance = 1e6;
   for (const int type : {-2, 11}) {
     for (const int partial : {0, 2}) {
-      solver<double> s(type, circuit(1e-9));
+      solver<double> s(type, before);
       recommended(s).mark({0}).set({{ZEB_KIV_PARTIAL, partial}});
       ASSERT_EQ(s.run(12), 0);
-      s.set_matrix(circuit(1e6));
+      s.set_matrix(circuit(5, conductors));
       matrix<double> b(5, 1, 0, 0), x = b;
       b(0, 0) = 1;
       EXPECT_EQ(s.run(23, b, x), 0) << describe(type, partial);
       for (int i = 0; i < 5; ++i) EXPECT_NEAR(x(i, 0), 100, 0.1) << describe(type, partial);
     }
+  }
+}
+
+// Closed switches leave little of the weak conductors, so that a sound pivot is replaced. The first
+// corrections bring the error near rounding, but only later ones mend x.
+TEST(accuracy, corrections_go_on_where_a_replaced_pivot_still_shows) {
+  std::vector<conductor> conductors = {{0, ground, 0.01}, {0, 1, 1e-6}, {1, 2, 1e-6},
+                                       {2, 3, 1e6},       {3, 4, 1e-6}, {3, 5, 1e-3}};
+  const csr_matrix<double> before = circuit(6, conductors);
+  conductors.back().conductance = 1e6;
+  for (const int type : {-2, 11}) {
+    solver<double> s(type, before);
+    ASSERT_EQ(recommended(s).run(12), 0);
+    s.set_matrix(circuit(6, conductors));
+    matrix<double> b(6, 1, 0, 0), x = b;
+    b(0, 0) = 1;
+    EXPECT_EQ(s.run(23, b, x), 0);
+    EXPECT_GT(s.parameters[ZEB_KIV_PERTURBED], 0);
+    for (int i = 0; i < 6; ++i) EXPECT_NEAR(x(i, 0), 100, 1) << describe(type, i);
   }
 }
 
