@@ -22,7 +22,8 @@ R widest_spread() {
   return std::pow(std::numeric_limits<R>::epsilon(), R(-0.2));
 }
 
-/// What the entries are like, and how large each row is. Threads may add to the same row.
+/// What the entries are like, and how large each row is, or the whole matrix if the survey has a
+/// single row. Threads may add to the same row.
 template <class T>
 class value_survey {
   using R = real_t<T>;
@@ -39,11 +40,13 @@ class value_survey {
   }
 
   void add(int row, R size) {
-    const std::atomic_ref<R> largest(sizes_[row]);
+    const std::atomic_ref<R> largest(sizes_[tells_rows_apart() ? row : 0]);
     R known = largest.load(std::memory_order_relaxed);
     while (known < size && !largest.compare_exchange_weak(known, size, std::memory_order_relaxed))
       ;
   }
+
+  bool tells_rows_apart() const { return sizes_.size() > 1; }
 
   bool has_nan() const { return has_nan_; }
 
@@ -79,59 +82,33 @@ void survey_block(const solver_state<T>& state, const T* block, int row, int col
   }
 }
 
-template <class T>
-T scaled(const solver_state<T>& state, T value, int row, int column) {
-  return value * state.scale[column] * state.scale[state.nrows + row];
-}
-
-/// An entry of a symmetric type stands for its mirror image too. Scale factors make all rows alike,
-/// so that a scaled matrix counts as a single row.
+/// An entry of a symmetric type stands for its mirror image too.
 template <class T>
 void survey_rows(const solver_state<T>& state, const T* values, share rows,
                  value_survey<T>& survey) {
   const matrix_pattern& a = state.pattern;
   const offset block_values = offset{state.block_size} * state.block_size;
   const bool is_scaled = state.is_scaled(), has_blocks = state.block_size > 1;
-  const bool is_mirrored = !is_scaled && !is_unsymmetric(state.type);
+  const bool is_mirrored = survey.tells_rows_apart() && !is_unsymmetric(state.type);
   for (int row = rows.first; row < rows.end(); ++row) {
     real_t<T> largest = 0;
     for (int entry = a.ia[row] - 1; entry < a.ia[row + 1] - 1; ++entry) {
       const int column = a.ja[entry] - 1;
-      if (is_scaled) {
-        survey.take(scaled(state, values[entry], row, column), largest);
-      } else if (has_blocks) {
+      if (has_blocks) {
         survey_block(state, values + entry * block_values, row, column, survey);
-      } else {
-        survey.take(values[entry], largest);
-        if (is_mirrored) survey.add(column, cabs1(values[entry]));
+        continue;
       }
+      T value = values[entry];
+      if (is_scaled) value = value * state.scale[column] * state.scale[state.nrows + row];
+      survey.take(value, largest);
+      if (is_mirrored) survey.add(column, cabs1(value));
     }
-    if (!has_blocks) survey.add(is_scaled ? 0 : row, largest);
+    if (!has_blocks) survey.add(row, largest);
   }
 }
 
-/// For a scaled matrix whose rows are no longer alike. Marked rows and columns are left out: they
-/// were not scaled, and have any size.
 template <class T>
-void survey_scaled_rows(const solver_state<T>& state, const T* values, share rows,
-                        value_survey<T>& survey) {
-  const matrix_pattern& a = state.pattern;
-  const bool is_symmetric = !is_unsymmetric(state.type);
-  const auto is_marked = [&](int i) { return state.iperm[i] > state.n - state.ns; };
-  for (int row = rows.first; row < rows.end(); ++row) {
-    for (int entry = a.ia[row] - 1; entry < a.ia[row + 1] - 1; ++entry) {
-      const int column = a.ja[entry] - 1;
-      if (is_marked(row) || is_marked(column)) continue;
-      const real_t<T> size = std::abs(scaled(state, values[entry], row, column));
-      survey.add(row, size);
-      if (is_symmetric) survey.add(column, size);
-    }
-  }
-}
-
-/// Calls survey_share(state, values, rows, survey) until all rows are surveyed.
-template <class T, class Body>
-void survey_values(solver_call<T>& call, Body survey_share, value_survey<T>& survey) {
+void survey_values(solver_call<T>& call, value_survey<T>& survey) {
   constexpr offset least_values = 50000;
   const solver_state<T>& state = call.state;
   const T* const values = call.values();
@@ -139,7 +116,7 @@ void survey_values(solver_call<T>& call, Body survey_share, value_survey<T>& sur
   const offset count = offset{state.entries()} * state.block_size * state.block_size;
   const int wanted = static_cast<int>(std::min<offset>(call.threads, count / least_values));
   core::run_sections(wanted, [&](int index, int sections) {
-    survey_share(state, values, balanced_share(index, sections, rows), survey);
+    survey_rows(state, values, balanced_share(index, sections, rows), survey);
   });
 }
 
@@ -160,14 +137,12 @@ real_t<T> reference_size(solver_call<T>& call, const value_survey<T>& survey) {
   using R = real_t<T>;
   const R largest = survey.largest();
   if (largest == 0) return 1;
-  if (!call.state.is_scaled()) return std::min(largest, survey.limit());
-
   // Scale factors that fit the values leave no entry much above 1.
-  if (largest <= widest_spread<R>()) return largest;
+  if (survey.tells_rows_apart() || largest <= widest_spread<R>())
+    return std::min(largest, survey.limit());
   value_survey<T> rows(call.state.nrows);
-  survey_values(call, survey_scaled_rows<T>, rows);
-  const R limit = rows.limit();
-  return rows.largest() > limit ? limit : largest;
+  survey_values(call, rows);
+  return std::min(largest, rows.limit());
 }
 
 /// Checks the values if that is asked for, and sets the state's pivot threshold.
@@ -179,8 +154,10 @@ int examine_values(solver_call<T>& call) {
   state.pivot_threshold = 0;
   if (!perturbs && !call.factoring.check_values) return 0;
 
-  value_survey<T> survey(state.is_scaled() ? 1 : state.nrows);
-  survey_values(call, survey_rows<T>, survey);
+  // Scale factors make all rows alike, but marked ones have none and may be of any size.
+  const bool has_rows_alike = state.is_scaled() && state.ns == 0;
+  value_survey<T> survey(has_rows_alike ? 1 : state.nrows);
+  survey_values(call, survey);
   if (survey.has_nan() && call.factoring.check_values) return ZEB_KIV_NAN;
   if (!perturbs) return 0;
   const int digits = call.factoring.perturbation;

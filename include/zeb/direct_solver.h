@@ -67,7 +67,7 @@ enum {
   ZEB_KIV_MOST_STEPS = 7,
   /// F. A value k makes delta 10^-k (0: the root of epsilon, but epsilon to the power of 0.4 for LU
   /// if ZEB_KIV_MOST_STEPS is 5 or more) times the largest entry of the scaled matrix. Where
-  /// nothing is scaled, or new values have outgrown the scale factors of the analysis, that entry
+  /// nothing is scaled, rows are marked, or new values have outgrown the scale factors, that entry
   /// counts for at most a thousand times (single precision: 20 times) the smallest among the rows'
   /// largest entries. A pivot below delta times the cube root of epsilon (LU: the root) is replaced
   /// by +-delta, unless the type is positive definite.
@@ -79,7 +79,8 @@ enum {
   ZEB_KIV_MATCHING = 12,
   /// Out. The number of pivots that were replaced. Above 0 the factor is that of another matrix,
   /// which only a whole solve makes up for or reports: the inertia, a Schur complement, the
-  /// diagonal of the inverse, single steps and partial solves may then be far off with error 0.
+  /// diagonal of the inverse, single steps and partial solves may then be far off with error 0. If
+  /// the analysis is older than the values, a new one may need no replacement.
   ZEB_KIV_PERTURBED = 13,
   /// F. Types -2, -4 and 6: 0 or 2 pivots on the diagonal, else by Bunch and Kaufman's rule.
   ZEB_KIV_PIVOTING = 20,

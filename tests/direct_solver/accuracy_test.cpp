@@ -544,6 +544,46 @@ TEST(accuracy, a_switch_may_close_after_the_analysis) {
   }
 }
 
+// A chain of conductors leads from the ground to a marked node, and on to another one at its end.
+// Marked rows are not scaled, and either of them may be much larger or smaller than all others.
+TEST(accuracy, marked_rows_of_any_size_make_no_sound_pivot_look_small) {
+  constexpr int last = 4;
+  const auto chain_of = [](const std::vector<double>& conductances) {
+    std::vector<conductor> conductors;
+    for (int i = 0; i <= last; ++i)
+      conductors.push_back({i, i == 0 ? ground : i - 1, conductances[i]});
+    return circuit(last + 1, conductors);
+  };
+  const std::vector<double> even(5, 1), insulators(5, 1e-12),
+      grounded = {1e6, 1e-12, 1e-12, 1e-12, 1e-12}, loose = {1, 1, 1, 1, 1e-15};
+  for (const int type : {-2, 11}) {
+    for (const auto& [analysed, factored] :
+         {std::pair{insulators, grounded}, {grounded, grounded}, {even, loose}, {loose, loose}}) {
+      SCOPED_TRACE(describe(type, analysed[0], analysed[last], factored[0], factored[last]));
+      double volts = 0;
+      for (const double conductance : factored) volts += factored[last] / conductance;
+      solver<double> s(type, chain_of(analysed));
+      recommended(s).mark({0, last}).set({{ZEB_KIV_PARTIAL, 1}});
+      ASSERT_EQ(s.run(12), 0);
+      s.set_matrix(chain_of(factored));
+      matrix<double> b(last + 1, 1, 0, 0), x = b;
+      b(last, 0) = factored[last];
+      EXPECT_EQ(s.run(23, b, x), 0);
+      EXPECT_NEAR(x(last, 0), volts, 1e-9);
+
+      solver<double> split(type, chain_of(analysed));
+      recommended(split).mark({0, last}).set({{ZEB_KIV_SCHUR, 2}});
+      matrix<double> complement(2, 2, NAN, 0);
+      ASSERT_EQ(split.run(12, nullptr, complement.data()), 0);
+      split.set_matrix(chain_of(factored));
+      EXPECT_EQ(split.run(22, nullptr, complement.data()), 0);
+      const double joint = factored[last] / (volts - factored[last] / factored[0]);
+      EXPECT_NEAR(complement(0, 1), -joint, 1e-9 * joint);
+      EXPECT_NEAR(complement(1, 1), joint, 1e-9 * joint);
+    }
+  }
+}
+
 // Closed switches leave little of the weak conductors, so that a sound pivot is replaced. The first
 // corrections bring the error near rounding, but only later ones mend x.
 TEST(accuracy, corrections_go_on_where_a_replaced_pivot_still_shows) {
