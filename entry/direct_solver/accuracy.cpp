@@ -206,7 +206,7 @@ void accuracy<T>::restore_best(const T* best) const {
 }
 
 template <class T>
-bool accuracy<T>::measure_again(const correction_limits& most) {
+bool accuracy<T>::measure_gain(const correction_limits& most) {
   const array<column_record> now = measure();
   const auto is_good = [&](const column_record& x) {
     return x.error <= good_enough * epsilon<T> && is_tolerable(x);
@@ -235,7 +235,7 @@ bool accuracy<T>::measure_again(const correction_limits& most) {
 }
 
 template <class T>
-void accuracy<T>::measure_anew() {
+void accuracy<T>::measure_and_forget() {
   array<column_record> now = measure();
   for (int j = 0; j < call_.nrhs; ++j) now[j].has_digits = columns_[j].has_digits;
   columns_ = std::move(now);
@@ -243,11 +243,10 @@ void accuracy<T>::measure_anew() {
 }
 
 template <class T>
-bool accuracy<T>::accept(int column, bool is_correction_small) {
+bool accuracy<T>::note_correction(int column, bool is_small) {
   column_record& record = columns_[column];
-  record.has_digits |= is_correction_small;
-  return is_right_to_rounding(record) ||
-         (is_correction_small && record.error_by_rows <= tolerance_);
+  record.has_digits |= is_small;
+  return is_right_to_rounding(record) || (is_small && record.error_by_rows <= tolerance_);
 }
 
 template <class T>

@@ -24,7 +24,7 @@ struct correction_limits {
 template <class T>
 class accuracy {
  public:
-  /// Measures the call's x, and leaves the largest error in the report, as measure_again does. A
+  /// Measures the call's x, and leaves the largest error in the report, as measure_gain does. A
   /// caller that asks only for this relative error is held to no more.
   explicit accuracy(solver_call<T>& call, double tolerance = 0);
 
@@ -39,15 +39,15 @@ class accuracy {
   /// Measures x after a correction. Returns whether a column is better than ever. The correction
   /// was in vain for one that keeps more than half of its error, or if it is still inexact, more
   /// than the limits allow. A column that was finished stays as it was, as it would alone.
-  bool measure_again(const correction_limits& most);
+  bool measure_gain(const correction_limits& most);
 
-  /// Measures x after CGS, whether it is better or not.
-  void measure_anew();
+  /// Measures x after CGS, and forgets what is known of an earlier one, even if that was better.
+  void measure_and_forget();
 
-  /// Whether CGS is done with a column: it is right to rounding, or the factor makes a small
-  /// correction of its residual and each row has the digits that were asked for. After such a
-  /// correction the column is held to no more than those.
-  bool accept(int column, bool is_correction_small);
+  /// Takes note of whether the factor makes a small correction of a column's residual: the column
+  /// is then held to no more than the digits that were asked for. Returns whether CGS is done with
+  /// it, since it is right to rounding, or the correction is small and each row has those digits.
+  bool note_correction(int column, bool is_small);
 
   /// The columns that another correction may help.
   array<int> unfinished_columns(const correction_limits& most) const;

@@ -141,7 +141,7 @@ class cgs_refinement {
       part /= 10;
     }
     for (const int j : columns_) restore_best(j);
-    if (!columns_.empty()) check_.measure_anew();
+    if (!columns_.empty()) check_.measure_and_forget();
     call_.state.params[ZEB_KIV_STEPS_DONE] = steps_;
     return error;
   }
@@ -188,8 +188,8 @@ class cgs_refinement {
       const int j = columns_[k];
       // Where the values have shrunk, the factor makes as little of the residual as of b.
       const double size = largest_in(part.x, k),
-                   enough = digits_ * std::min(largest_in(call_.x, j), first_sizes_[j]);
-      if (check_.accept(j, size <= enough)) continue;
+                   enough = tolerance_ * std::min(largest_in(call_.x, j), first_sizes_[j]);
+      if (check_.note_correction(j, size <= enough)) continue;
       keep_if_best(j, size);
       share_ = std::min(share_, enough / size);
       move_column(part.x, k, left);
@@ -207,14 +207,14 @@ class cgs_refinement {
     for (std::size_t k = 0; k < columns_.size(); ++k) {
       for (int i = 0; i < n_; ++i) *at(call_.x, n_, i, columns_[k]) -= *at(part.x, n_, i, k);
     }
-    check_.measure_anew();
+    check_.measure_and_forget();
     return ZEB_KIV_SUCCESS;
   }
 
   solver_call<T>& call_;
   accuracy<T>& check_;
   int n_ = call_.state.nrows;
-  double digits_ = std::pow(10.0, -call_.solving.cgs_digits);
+  double tolerance_ = std::pow(10.0, -call_.solving.cgs_digits);
   array<T> corrections_, best_;
   array<double> smallest_;     ///< Of each column's corrections: that of its best x.
   array<double> first_sizes_;  ///< Of what the factor made of b.

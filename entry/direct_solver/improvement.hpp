@@ -23,7 +23,7 @@ int correct_repeatedly(solver_call<T>& call, accuracy<T>& check, correction_limi
   for (int i = 1; i <= most.steps && error == 0 && !check.unfinished_columns(most).empty(); ++i) {
     check.save_best(best.data());
     error = correct(check.residual());
-    if (error == 0 && check.measure_again(most)) useful = i;
+    if (error == 0 && check.measure_gain(most)) useful = i;
   }
   check.restore_best(best.data());
   steps += useful;

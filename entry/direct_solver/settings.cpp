@@ -59,8 +59,8 @@ void fill_control(const call_plan& call, solver_state_base& state) {
   control[entry::dwork_length] = control[entry::panel_height];
   // The old factor may be that of other units, so a large increment is no divergence.
   control[entry::cgs_bound] = std::numeric_limits<int>::max();
-  // No run ends for being slow at first. In random loops, 50 steps solve one system in 145 more,
-  // and cost 8 % more.
+  // No run ends for being slow at first. With 50 steps in place of 40, random loops solve one
+  // system in 145 more, and take 8 % longer.
   control[entry::cgs_limit] = control[entry::cgs_stagnation] = 40;
   control[entry::pivoting] = state.params[ZEB_KIV_PIVOTING];
   control[entry::matched] = control[entry::scaled] = state.is_scaled();

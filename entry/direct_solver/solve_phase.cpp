@@ -77,7 +77,7 @@ int solve_phase(solver_call<T>& call) {
   }
 
   const int error = checks ? check_and_improve(call) : ZEB_KIV_SUCCESS;
-  // An old factor's first x, which is all that a failed iteration leaves, may be anything.
+  // What a failed iteration leaves may be anything.
   const bool delivers = error == ZEB_KIV_SUCCESS || (error == ZEB_KIV_INACCURATE && !iterates);
   if (delivers && settings.overwrite_rhs && !overwrites_at_once) {
     std::copy_n(call.x, elements(call.state.nrows, call.nrhs), call.b);

@@ -284,7 +284,8 @@ ZEB_DECLARE(int zeb_kiv_vortane_report(void* const* handle, zeb_kiv_report* repo
 /// Copies n values each out of the last factorization, in the caller's column order; null skips an
 /// array. With ZEB_KIV_KEEP_DIAGONALS there are the diagonal of the matched matrix and the pivots
 /// of the scaled one (0 in a Schur complement that is not factorized), with ZEB_KIV_INVERSE the
-/// diagonal of the inverse.
+/// diagonal of the inverse. The pivots of types -2, -4 and 6 give no determinant: these are scaled
+/// even without ZEB_KIV_MATCHING, and of a pair of pivots only the diagonal is kept.
 ZEB_DECLARE(int zeb_kiv_vortane_diagonals(void* const* handle, void* of_matrix, void* of_factor,
                                           void* of_inverse))
 
