@@ -570,7 +570,7 @@ TEST(krylov_schur, rounding_beside_an_ill_conditioned_b_is_no_lack_of_symmetry) 
 }
 
 /// Two equal chains, whose values were computed in single precision: each value comes twice.
-TEST(krylov_schur, nor_is_single_precision_in_double_values) {
+TEST(krylov_schur, single_precision_in_double_values_is_no_lack_of_symmetry) {
   constexpr double link = 1 + epsilon<float>;
   sparse<double> a = diagonal<double>(40, [](int) { return 2; }),
                  b = diagonal<double>(40, [](int) { return 4; });
@@ -596,7 +596,7 @@ TEST(krylov_schur, a_large_diagonal_hides_no_lack_of_symmetry) {
 }
 
 /// As slight as that of single precision, but it moves the small value in its seventh digit.
-TEST(krylov_schur, nor_does_a_large_value_beside_a_small_one) {
+TEST(krylov_schur, a_slight_lack_of_symmetry_counts_beside_a_small_value) {
   constexpr double small = 1e-6, skew = 5e-7;
   sparse<double> a = diagonal<double>(40, [](int i) { return i == 0 ? small : i; });
   a.entries.insert(a.entries.end(), {{0, 1, skew}, {1, 0, -skew}});
