@@ -583,7 +583,7 @@ TEST(krylov_schur, single_precision_in_double_values_is_no_lack_of_symmetry) {
 
 /// Two stiff pairs with soft links between them, which are all that the wanted values depend on.
 TEST(krylov_schur, a_large_diagonal_hides_no_lack_of_symmetry) {
-  constexpr double stiff = 1e5;
+  constexpr double stiff = 1e6;
   sparse<double> a = diagonal<double>(4, [](int i) { return i % 2 ? stiff : stiff + 2; });
   for (const int i : {0, 2})
     a.entries.insert(a.entries.end(), {{i, i + 1, -stiff}, {i + 1, i, -stiff}});
