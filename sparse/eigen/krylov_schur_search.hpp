@@ -198,7 +198,8 @@ class krylov_schur_search {
   double estimated_residual(int i) const {
     const auto last = [&](int j) { return double{*at(ritz_coefficients(), m_, m_ - 1, j)}; };
     const int other = i + (imaginary_[i] > 0) - (imaginary_[i] < 0);
-    return basis_.coupling() * (other == i ? std::abs(last(i)) : std::hypot(last(i), last(other)));
+    const double share = other == i ? std::abs(last(i)) : std::hypot(last(i), last(other));
+    return std::max(basis_.coupling() * share, rounding_of_values());
   }
 
   bool is_done(int converged) {

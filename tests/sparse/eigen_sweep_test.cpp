@@ -632,6 +632,23 @@ TEST(krylov_schur, costly_restarts_give_way_to_a_whole_basis) {
   }
 }
 
+/// What an estimate leaves out.
+TEST(krylov_schur, a_value_without_digits_has_a_residual_that_says_so) {
+  const stored_matrix graded(
+      diagonal<double>(40, [](int i) { return std::pow(10, i * 0.5 - 19); })),
+      outlier(diagonal<double>(40, [](int i) { return i == 0 ? 1e20 : i; }));
+  for (const int vectors : {0, 1}) {
+    for (const auto& [a, basis] : {std::pair(&graded, 40), {&outlier, 16}}) {
+      SCOPED_TRACE(describe("vectors", vectors, "basis", basis));
+      eigen_run<double> run(krylov_schur, "S", 1, 40);
+      run.parameters[ZEB_SPARSE_EV_VECTORS] = vectors;
+      run.parameters[ZEB_SPARSE_EV_BASIS] = basis;
+      ASSERT_EQ(run.ev(*a), ZEB_SPARSE_OK);
+      EXPECT_GT(run.res[0], 0.01);
+    }
+  }
+}
+
 /// They would have converged, only later.
 TEST(krylov_schur, restarts_go_on_if_a_whole_basis_is_refused) {
   const thread_override serial(1);
