@@ -133,6 +133,14 @@ bool is_nearly_symmetric(int m, const T* a, double allowed_skew) {
   return true;
 }
 
+/// From the upper triangle, which is all that is read. There it would move equal values apart.
+template <class T>
+void drop_skew_part(int m, T* a) {
+  for (int j = 0; j < m; ++j) {
+    for (int i = 0; i < j; ++i) *at(a, m, i, j) = (*at(a, m, i, j) + *at(a, m, j, i)) / 2;
+  }
+}
+
 }  // namespace
 
 template <class T>
@@ -176,6 +184,8 @@ bool solve_symmetric_pencil(int m, T* a, T* b, double allowed_skew, spectrum_end
   core::trsm('L', 'U', 'T', 'N', m, m, T{1}, b, m, a, m);
   core::trsm('R', 'U', 'N', 'N', m, m, T{1}, b, m, a, m);
   if (!is_nearly_symmetric(m, a, allowed_skew)) return false;
+  // Where it is all rounding, the upper triangle alone has less of it.
+  if (std::isfinite(allowed_skew)) drop_skew_part(m, a);
   solve_symmetric_projection(m, a, false, end, z);
   core::trsm('L', 'U', 'N', 'N', m, m, T{1}, b, m, z, m);
   return true;

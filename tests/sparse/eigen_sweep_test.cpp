@@ -581,6 +581,20 @@ TEST(krylov_schur, single_precision_in_double_values_is_no_lack_of_symmetry) {
   run.expect_end_of(dense_pencil(a, b));
 }
 
+TEST(krylov_schur, copies_with_a_slight_lack_of_symmetry_stay_together) {
+  sparse<double> a = diagonal<double>(40, [](int i) { return 1 + i / 2; });
+  for (int i = 0; i < 40; i += 2)
+    a.entries.insert(a.entries.end(), {{i, i + 1, 3e-7}, {i + 1, i, -3e-7}});
+  const auto b = diagonal<double>(40, [](int) { return 1; });
+  for (const int vectors : {0, 1}) {
+    SCOPED_TRACE(describe("vectors", vectors));
+    eigen_run<double> run(krylov_schur, "S", 4, 40);
+    run.parameters[ZEB_SPARSE_EV_VECTORS] = vectors;
+    ASSERT_EQ(run.gv(stored_matrix(a), stored_matrix(b)), ZEB_SPARSE_OK);
+    for (int i = 0; i < 4; ++i) EXPECT_NEAR(run.e[i], 1 + i / 2, 1e-12);
+  }
+}
+
 /// Two stiff pairs with soft links between them, which are all that the wanted values depend on.
 TEST(krylov_schur, a_large_diagonal_hides_no_lack_of_symmetry) {
   constexpr double stiff = 1e6;
