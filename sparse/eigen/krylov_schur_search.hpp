@@ -3,6 +3,7 @@
 
 #include <cmath>
 #include <limits>
+#include <utility>
 
 #include "sparse/eigen/krylov_schur.hpp"
 #include "sparse/eigen/missing_pairs.hpp"
@@ -161,7 +162,7 @@ class krylov_schur_search {
 
   /// Returns how many of the wanted pairs seem to have converged.
   int estimate_residuals() {
-    double largest_value = 0;
+    double largest_value = 0, largest_imaginary = 0;
     for (int i = 0; i < m_; ++i)
       largest_value = std::max(largest_value, std::abs(double{basis_.projected(i, i)}));
 
@@ -173,19 +174,21 @@ class krylov_schur_search {
     for (int i = 0; i < k0_; ++i) {
       if (!is_wanted(i)) continue;
       const double imaginary = std::abs(imaginary_[i]), estimate = estimated_residual(i);
+      largest_imaginary = std::max(largest_imaginary, imaginary);
       // Where A is symmetric and B definite, it is nothing but rounding.
       const double negligible =
           has_symmetric_a_
               ? 0.001 * largest_value
               : std::max(0.001 * std::abs(double{pairs_.values[i]}), 10 * rounding_of_values());
       const bool is_complex = imaginary > negligible;
-      const bool has_settled = note_residual(i, estimate) < threshold();
+      const double settled = note_residual(i, estimate);
+      const bool has_settled = settled < threshold();
       seems_complex |= is_complex && (is_last_ || has_settled);
       all_have_settled &= has_settled;
-      const double residual = note_residual(i, estimate + imaginary);
-      converged += residual < threshold();
-      only_rounding_is_left &= residual == -HUGE_VAL;
+      only_rounding_is_left &= settled == -HUGE_VAL;
+      converged += note_residual(i, estimate + imaginary) < threshold();
     }
+    only_rounding_is_left &= imaginary_part_stays(largest_imaginary);
     idle_iterations_ = only_rounding_is_left ? idle_iterations_ + 1 : 0;
     // Rounding and a short basis make real values look complex for a while. But if A is symmetric
     // and B definite on the space of their vectors, they are real. If A is not, real ones may still
@@ -193,6 +196,13 @@ class krylov_schur_search {
     if (seems_complex && (has_symmetric_a_ || is_last_ || all_have_settled))
       require(form_pencil_vectors());
     return converged;
+  }
+
+  /// The imaginary parts of copies and of truly complex values do. Those of nearly defective ones
+  /// change with every restart, until one removes them.
+  bool imaginary_part_stays(double largest) {
+    const double change = std::abs(largest - std::exchange(last_imaginary_, largest));
+    return change <= std::max(0.001 * largest, 10 * rounding_of_values());
   }
 
   double estimated_residual(int i) const {
@@ -205,12 +215,13 @@ class krylov_schur_search {
   bool is_done(int converged) {
     const int vectors = hidden_ != nullptr ? 1 : parameters_[ZEB_SPARSE_EV_VECTORS],
               always = parameters_[ZEB_SPARSE_EV_CHECK_ALWAYS];
-    const bool seems_done = converged > 0 && converged == count_wanted();
-    const bool checks = always == 1 || ((seems_done || is_last_) && vectors == 1);
-    if (checks || (is_last_ && vectors != 0)) form_vectors();
-    // Where only rounding is left, the true residuals may stay a little larger for ever.
+    // Where only rounding is left, the true residuals may stay a little larger for ever, and so
+    // may the imaginary parts of copies.
     constexpr int most_idle = 5;
     const bool is_idle = idle_iterations_ > most_idle;
+    const bool seems_done = converged > 0 && converged == count_wanted();
+    const bool checks = always == 1 || is_idle || ((seems_done || is_last_) && vectors == 1);
+    if (checks || (is_last_ && vectors != 0)) form_vectors();
     // The vectors of a pencil may show that none was wanted after all.
     if (count_wanted() == 0) return has_reached_the_worst() || is_idle;
     return checks ? true_residuals_pass() || is_idle : seems_done && always == 0 && vectors == 0;
@@ -339,6 +350,8 @@ class krylov_schur_search {
   bool is_last_ = false;
   /// How many in a row, up to the present one, had nothing but rounding left in their estimates.
   int idle_iterations_ = 0;
+  /// The largest of a wanted value in the last iteration.
+  double last_imaginary_ = 0;
   /// Unless a pencil has shown that it is not, or that its A is not symmetric.
   bool is_definite_ = true;
 };

@@ -581,7 +581,8 @@ TEST(krylov_schur, single_precision_in_double_values_is_no_lack_of_symmetry) {
   run.expect_end_of(dense_pencil(a, b));
 }
 
-TEST(krylov_schur, copies_with_a_slight_lack_of_symmetry_stay_together) {
+/// It gives them imaginary parts that no restart removes.
+TEST(krylov_schur, copies_with_a_slight_lack_of_symmetry_end_the_search) {
   sparse<double> a = diagonal<double>(40, [](int i) { return 1 + i / 2; });
   for (int i = 0; i < 40; i += 2)
     a.entries.insert(a.entries.end(), {{i, i + 1, 3e-7}, {i + 1, i, -3e-7}});
@@ -590,7 +591,10 @@ TEST(krylov_schur, copies_with_a_slight_lack_of_symmetry_stay_together) {
     SCOPED_TRACE(describe("vectors", vectors));
     eigen_run<double> run(krylov_schur, "S", 4, 40);
     run.parameters[ZEB_SPARSE_EV_VECTORS] = vectors;
+    const core_watch watch;
     ASSERT_EQ(run.gv(stored_matrix(a), stored_matrix(b)), ZEB_SPARSE_OK);
+    // Each iteration makes several, and the limit allows 10000.
+    EXPECT_LT(watch.requests, 1000);
     for (int i = 0; i < 4; ++i) EXPECT_NEAR(run.e[i], 1 + i / 2, 1e-12);
   }
 }
