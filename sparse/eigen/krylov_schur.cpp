@@ -56,7 +56,8 @@ int worthwhile_iterations(const linear_operator<T>& op, int basis_size, const in
     return columns * columns * (n + 3 * columns) + 12 * new_columns * op.entries();
   };
   const double iterations = price(n, n) / price(basis_size, basis_size / 2);
-  return static_cast<int>(std::min<double>(limit, iterations + 1));
+  // The default limit of 10000 leaves room for the whole basis.
+  return static_cast<int>(std::min<double>(std::min(limit, 9999), iterations + 1));
 }
 
 /// Nothing if the search has reached a limit below the caller's own.

@@ -650,6 +650,15 @@ TEST(krylov_schur, costly_restarts_give_way_to_a_whole_basis) {
   }
 }
 
+/// Restarts would have taken longer than the default limit allows.
+TEST(krylov_schur, the_default_limit_leaves_room_for_a_whole_basis) {
+  const thread_override serial(1);
+  const auto value = [](int i) { return std::pow(10, i * 8 / 1599.0 - 8); };
+  eigen_run<double> run(krylov_schur, "S", 1, 1600);
+  ASSERT_EQ(run.ev(stored_matrix(diagonal<double>(1600, value))), ZEB_SPARSE_OK);
+  EXPECT_NEAR(run.e[0], value(0), 1e-14);
+}
+
 /// What an estimate leaves out.
 TEST(krylov_schur, a_value_without_digits_has_a_residual_that_says_so) {
   const stored_matrix graded(
