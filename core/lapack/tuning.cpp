@@ -135,6 +135,8 @@ constexpr tuning table[] = {
     // The thin products of a panel grow dearer with its width, the updates cheaper: 12 is best at
     // order 1800, and 24 at 4000.
     {"SYTRD HETRD", block_size, [](const question& q) { return q.n1 < 2000 ? 12 : 24; }},
+    // A panel draws level with unblocked steps near order 26 in single, 37 in double precision.
+    {"SYTRD HETRD", crossover, always<28>},
 
     // Every other routine: unblocked, and no crossover.
     {"", block_size, always<1>},

@@ -171,7 +171,7 @@ TYPED_TEST(hetrd, keeps_the_eigenvalues_and_reads_one_triangle) {
 TEST(hetrd_memory, may_be_refused) {
   const thread_override threads(3);
   largest_parallel_order = 1000;
-  const auto original = random_triangle('L', 40, 0.0);
+  const auto original = random_triangle('L', 60, 0.0);
   auto plain = original;
   const auto expected = reduce_dense(openblas::hetrd, 'L', plain).eigenvalues();
   const int requests = refusing_each_request([&](const core_watch&) {
