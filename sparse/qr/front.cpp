@@ -87,6 +87,7 @@ class dense_front {
       : worker_(worker), c_(worker.context), front_(front), ld_(front.row_count) {}
 
   void assemble() const {
+    if (c_.rank_detect) std::fill_n(worker_.column_noise, front_.col_count, noise<T>{});
     // The keys have served; they make room for where each child's rows go, child after child.
     int* const targets = worker_.indices.row_keys;
     for (int i = 0; i < ld_; ++i) {
@@ -109,6 +110,7 @@ class dense_front {
   void factor_front() {
     for (int j = 0; j < front_.pivots;) j = factor_pivot_panel(pivot_window(front_, j));
     front_.r_rows = front_.pivots - dead_;
+    if (c_.rank_detect) hand_on_noise();
     if (!is_triangular(front_)) return;
     for_each_panel<T>(front_, [&](const panel<T>& p) {
       if (p.columns.first >= front_.pivots) factor_contribution_panel(p);
@@ -171,10 +173,39 @@ class dense_front {
         to[targets[rows.first + t]] = worker_.cb_store[origins[t] + j];
       }
     });
+    if (c_.rank_detect) take_noise(child);
   }
 
-  /// Rounding gathers with the columns before this one, and in sums over many rows. A column whose
-  /// rest is infinite or NaN lives, so that the solution shows it.
+  /// What a front hands on. The fronts before it have so many entries in their column lists, and as
+  /// many pivots as there are positions before its first.
+  noise<T>* cb_noise(const sparse_qr_front& front) const {
+    const std::int64_t entries = front.col_list - c_.front_col_lists.data();
+    return worker_.cb_noise + (entries - front.col_list[0]);
+  }
+
+  void take_noise(const sparse_qr_front& child) const {
+    const noise<T>* from = cb_noise(child);
+    for (int j = child.pivots; j < child.col_count; ++j) {
+      worker_.column_noise[worker_.indices.column_map[child.col_list[j]]].add(*from++);
+    }
+  }
+
+  void hand_on_noise() const {
+    noise<T>* to = cb_noise(front_);
+    for (int j = front_.pivots; j < front_.col_count; ++j) *to++ = noise_after(front_.r_rows, j);
+  }
+
+  /// That of column j once it has followed so many live pivots.
+  noise<T> noise_after(int live, int j) const {
+    const T* const r = element(0, j);
+    noise<T> result = worker_.column_noise[j];
+    for (int k = 0; k < live; ++k) result.follow(worker_.column_noise[k], r[k]);
+    return result;
+  }
+
+  /// Rounding gathers with the columns before this one, and in sums over many rows; large factors
+  /// multiply it, which shows in the noise. A column whose rest is infinite or NaN lives, so that
+  /// the solution shows it.
   bool is_dead(int j) const {
     if (!c_.rank_detect) return false;
     const int length = reflector_length(front_, j, dead_);
@@ -182,7 +213,9 @@ class dense_front {
     const double norm = layer::nrm2(length, element(j - dead_, j), 1);
     const double rounding = c_.roundings[c_.col_perm[front_.col_list[j]]];
     const double steps = front_.pivots_below + j + front_.source_rows / 4.0;
-    return norm == 0 || norm < rounding * std::sqrt(steps);
+    const noise<T>& own_noise = worker_.column_noise[j] = noise_after(j - dead_, j);
+    const double grown = std::min<double>(own_noise.largest(), largest_factor<T> * rounding);
+    return norm == 0 || norm < std::max(rounding * std::sqrt(steps), grown);
   }
 
   /// Makes the reflector of column j and applies it to the rest of the window. Returns the
@@ -218,7 +251,14 @@ class dense_front {
   /// Goes through the window up to its first dead column. Returns the pivot after the last it saw.
   int factor_pivot_panel(share window) {
     int j = window.first;
-    for (; j < window.end() && !is_dead(j); ++j) *r_element<T>(front_, j, j) = reflect(j, window);
+    for (; j < window.end() && !is_dead(j); ++j) {
+      const int row = j - dead_;
+      const T head = *element(row, j), diagonal = reflect(j, window);
+      *r_element<T>(front_, j, j) = diagonal;
+      if (!c_.rank_detect) continue;
+      noise<T>* const columns = worker_.column_noise;
+      columns[row] = columns[j].as_pivot(front_.col_list[j], head, diagonal);
+    }
     if (j > window.first) {
       // From column j on, the rows of R are free until the front is stored.
       close(pivot_panel<T>(front_, {window.first, j - window.first}, dead_), window,

@@ -1,6 +1,7 @@
 /// The work on one front: its assembly, its dense QR, and the two stores of what comes out.
 #pragma once
 
+#include "sparse/qr/noise.hpp"
 #include "zeb_core/sparse/qr.hpp"
 
 namespace zeb::sparse::qr {
@@ -24,8 +25,12 @@ struct front_worker {
   const sparse_qr_context& context;
   front_indices indices;
   const T* values;
-  T* cb_store;  ///< Shared: the contribution rows on their way, each in its slot.
-  T* dense;     ///< The front, with `row_count` as its leading dimension.
+  T* cb_store;         ///< Shared: the contribution rows on their way, each in its slot.
+  noise<T>* cb_noise;  ///< Shared: that of the columns which fronts hand on, front after front.
+  T* dense;            ///< The front, with `row_count` as its leading dimension.
+  /// That of the front's columns; live pivots leave theirs by row. Both are kept only under
+  /// `rank_detect`.
+  noise<T>* column_noise;
   T* work;
 };
 

@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
-#include <limits>
 #include <new>
 #include <type_traits>
 
@@ -50,7 +49,9 @@ class numeric_phase {
       : c_(context),
         values_(values),
         owner_(work_array<int>(context.rows)),
-        cb_store_(work_array<T>(context.cb_storage_size)) {}
+        cb_store_(work_array<T>(context.cb_storage_size)),
+        cb_noise_(work_array<noise<T>>(
+            context.rank_detect ? context.col_list_total - context.live_cols() : 0)) {}
 
   bool run() {
     std::fill_n(done(), c_.front_count, 0);
@@ -70,14 +71,17 @@ class numeric_phase {
   void work(int workers) {
     if (next_turn_ >= c_.front_count) return;
     const worker_buffer<T> work(c_.max_front_work), dense(c_.max_front_entries);
+    const worker_buffer<noise<T>> column_noise(c_.rank_detect ? c_.max_front_cols : 0);
     const worker_buffer<int> keys(c_.max_front_rows), cursors(c_.front_count), map(c_.live_cols());
-    if (!work || !dense || !keys || !cursors || !map) return;
+    if (!work || !dense || !column_noise || !keys || !cursors || !map) return;
 
     const front_worker<T> worker{.context = c_,
                                  .indices = {owner_.data(), done(), keys, cursors, map},
                                  .values = values_,
                                  .cb_store = cb_store_.data(),
+                                 .cb_noise = cb_noise_.data(),
                                  .dense = dense,
+                                 .column_noise = column_noise,
                                  .work = work};
     const thread_override serial(1);
     for (share turns = claim(workers); !turns.empty(); turns = claim(workers)) {
@@ -99,6 +103,7 @@ class numeric_phase {
   const T* const values_;
   const array<int> owner_;
   const array<T> cb_store_;
+  const array<noise<T>> cb_noise_;
   alignas(cache_line) std::atomic<std::int64_t> next_turn_ = 0;
 };
 
@@ -110,13 +115,6 @@ void number_other_rows(sparse_qr_context& c) {
   c.r_row_count = 0;
   for (const sparse_qr_front& front : c.fronts) c.r_row_count += front.r_rows;
 }
-
-/// What rounding leaves of a dependent column, beside its norm and the root of the steps. Measured:
-/// up to 2 roundings, 4 for a million rows, and far more where others make up the column by large
-/// factors. Single precision cannot afford more: constraints with weights of 1e5 would die.
-template <class T>
-constexpr double rounding_in_a_step =
-    (std::is_same_v<T, float> ? 2 : 20) * std::numeric_limits<T>::epsilon();
 
 }  // namespace
 

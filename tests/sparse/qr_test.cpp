@@ -228,15 +228,41 @@ sparse<T> two_way_layout(int rows, int groups) {
   return a;
 }
 
+/// The bars of a strip of braced squares that is held nowhere: to turn it moves one end by as many
+/// times more than the other as it is long.
+template <class T>
+sparse<T> free_truss(int squares) {
+  sparse<T> a{0, 4 * (squares + 1)};
+  const auto bar = [&](int i, int p, int j, int q) {  // Between (i, p) and (j, q).
+    const T x = T(j - i), y = T(q - p), length = std::hypot(x, y);
+    const int from = 4 * i + 2 * p, to = 4 * j + 2 * q;
+    a.entries.insert(a.entries.end(), {{a.rows, from, -x / length},
+                                       {a.rows, from + 1, -y / length},
+                                       {a.rows, to, x / length},
+                                       {a.rows, to + 1, y / length}});
+    ++a.rows;
+  };
+  for (int i = 0; i <= squares; ++i) {
+    bar(i, 0, i, 1);
+    for (int p = 0; p < 4 && i < squares; ++p) bar(i, p % 2, i + 1, p / 2);
+  }
+  return a;
+}
+
 TYPED_TEST(sparse_qr, finds_dependent_columns_however_much_rounding_they_gather) {
   using T = TypeParam;
-  for (const sparse<T>& model : {levelling<T>(5), levelling<T>(40), two_way_layout<T>(100, 4),
-                                 two_way_layout<T>(3000, 10)}) {
+  const struct {
+    sparse<T> model;
+    int largest_x;  // Beside b.
+  } cases[] = {{levelling<T>(5), 10},           {levelling<T>(40), 10},
+               {two_way_layout<T>(100, 4), 10}, {two_way_layout<T>(3000, 10), 10},
+               {free_truss<T>(20), 200},        {free_truss<T>(200), 200}};
+  for (const auto& [model, largest_x] : cases) {
     SCOPED_TRACE(describe(model.rows, 'x', model.columns));
     const std::vector<T> b = random_vector<T>(model.rows);
     const std::vector<T> x = problem(model).solution_from_scratch(b, true);
     EXPECT_TRUE(minimizes(model, x, b));
-    EXPECT_LT(norm_of(x), 10 * norm_of(b));
+    EXPECT_LT(norm_of(x), largest_x * norm_of(b));
   }
 }
 
@@ -252,7 +278,20 @@ TYPED_TEST(sparse_qr, spares_columns_that_have_little_of_their_own) {
   sparse<T> weighted = entries_in(gradient_matrix<T>(9, 9)), scaled = weighted;
   for (entry<T>& e : weighted.entries) e.value *= std::pow(T{10}, T(e.row % 13 - 6));
   for (entry<T>& e : scaled.entries) e.value *= std::pow(T{10}, T(e.column % 19 - 9));
-  for (const sparse<T>& model : {trend, chain, weighted, scaled}) {
+  // Every spring is alone in its row when its turn comes, and leaves no rounding to the weak hold.
+  sparse<T> springs{11, 11, {{10, 10, T(0.01)}}};
+  for (int i = 0; i < 10; ++i) {
+    const T stiffness = i == 0 ? T{1} : T{1e4};
+    springs.entries.insert(springs.entries.end(), {{i, i, -stiffness}, {i, i + 1, stiffness}});
+  }
+  // A balance of states that drift to one end. Its columns depend on each other by factors up to
+  // 1e19, which would leave x no digits.
+  sparse<T> drift{20, 20};
+  for (int i = 0; i < 19; ++i) {
+    drift.entries.insert(drift.entries.end(),
+                         {{i, i, 10}, {i + 1, i, -10}, {i, i + 1, -1}, {i + 1, i + 1, 1}});
+  }
+  for (const sparse<T>& model : {trend, chain, weighted, scaled, springs, drift}) {
     SCOPED_TRACE(describe(model.rows, 'x', model.columns));
     const std::vector<T> b = random_vector<T>(model.rows);
     EXPECT_EQ(problem(model).solution_from_scratch(b, true),

@@ -37,14 +37,17 @@ ZEB_DECLARE(int zeb_sparse_qr_reorder_i4(sparse_matrix_handle* a, sparse_matrix_
 /// Has the factorizations until the next reorder detect dead columns, which get 0 in x. Reorder
 /// chooses this itself where it finds a group of columns with too few rows.
 ///
-/// A column is dead if those before it make it up to within rounding. With m rows and n columns it
-/// is sure to live if more than 4.5e-15 sqrt(n + m / 4) of it is its own, or in single precision
-/// more than 2.4e-7 sqrt(n + m / 4).
+/// A column is dead if those before it make it up to within rounding. With m rows and n columns,
+/// less than 4.5e-15 sqrt(n + m / 4) of it is then its own, or in single precision less than
+/// 2.4e-7 sqrt(n + m / 4). Where others make it up by large factors, as in a network of distances
+/// without a datum, it can be as many times more, but never more than a 100,000th of the column, or
+/// in single precision a 200th.
 ///
-/// - Single precision needs care: with 10,000 rows and a few columns, that is an 80,000th. Subtract
-///   the mean from dates and the like, and keep the weights of rows within 1e5 of each other.
-/// - A dependent column can live, and x be huge, where others make it up by large factors, as in a
-///   wide network of distances without a datum. Hold enough points there.
+/// - Single precision needs care: with 10,000 rows and a few columns, the first bound is an
+///   80,000th. Subtract the mean from dates and the like, and keep the weights of rows within 1e5
+///   of each other.
+/// - A dependent column can still live, and x be huge, in a wide network in single precision and
+///   where the factors are beyond 1e9. Hold enough points there.
 ZEB_DECLARE(int zeb_sparse_set_qr_hint_i4(sparse_matrix_handle* a))
 
 /// zeb_sparse_?_qr_factorize_i4: factorizes the handle's values or, unless null, `alt_values`.
