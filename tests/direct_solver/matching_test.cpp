@@ -142,6 +142,62 @@ TEST(matching, factors_fit_single_precision) {
   expect_unit_diagonal(s, a);
 }
 
+/// Central differences of a flow along a line, each equation followed by that of its adjoint. Row
+/// and column i are multiplied by 2 to the power of units[i].
+template <class T>
+csr_matrix<T> flow_with_adjoint(const std::vector<int>& units) {
+  const int n = static_cast<int>(units.size());
+  csr_matrix<T> a{n, n, 1};
+  for (int i = 0; i < n; ++i) {
+    const bool is_adjoint = i % 2 == 1;
+    for (const auto& [step, value] : {std::pair{-3, -3}, {-1, 2}, {1, 1}}) {
+      const int j = i + (is_adjoint ? step : -step);
+      if (0 <= j && j < n) a.append(j, number<T>(std::ldexp(value, units[i] + units[j])));
+    }
+    a.end_row();
+  }
+  return a;
+}
+
+ZEB_TYPED_SUITE(long_chain, all_types);
+
+// Matched entries of 1 would take factors that grow by half from each point to the next. With a
+// complement, two points are marked; they are not scaled, and see factors from far apart.
+TYPED_TEST(long_chain, is_solved_in_any_units) {
+  using T = TypeParam;
+  constexpr int n = 8000;
+  const std::vector<int> marked = {10, 11, 4000, 4001};
+  random_numbers numbers(1);
+  std::vector<int> units(n);
+  for (int& unit : units) unit = std::lround(numbers() * (sizeof(real_t<T>) == 4 ? 13 : 33));
+  for (const int i : marked) units[i] = 0;
+  const csr_matrix<T> a = flow_with_adjoint<T>(units);
+
+  // All of x is 1 in the units of the flow.
+  const auto in_units = [&](int i, T x) { return x * static_cast<real_t<T>>(std::exp2(units[i])); };
+  matrix<T> b(n, 1, T{0}, 0), x = b;
+  for (int i = 0; i < n; ++i) {
+    a.for_each_in_row(i, [&](int j, T value) { b(i, 0) += value / in_units(j, T{1}); });
+  }
+  for (const int type : matrix_types<T>()) {
+    if (direct_solver::is_positive_definite(type)) continue;
+    for (const int schur : {0, 2}) {
+      SCOPED_TRACE(describe(type, schur));
+      solver<T> s(type, a,
+                  {{ZEB_KIV_MATCHING, 1}, {ZEB_KIV_PIVOTING, 1}, {ZEB_KIV_MOST_STEPS, 10}});
+      s.mark(marked).set({{ZEB_KIV_SCHUR, schur}});
+      matrix<T> complement = b;
+      ASSERT_EQ(s.run(12, x, complement), 0);
+      ASSERT_EQ(s.run(33, b, x), 0);
+      double worst = 0;
+      for (int i = 0; i < n; ++i) {
+        worst = std::max<double>(worst, std::abs(in_units(i, x(i, 0)) - T{1}));
+      }
+      EXPECT_LT(worst, 1000 * epsilon<T>);
+    }
+  }
+}
+
 TEST(matching, marked_rows_stay_in_place_unscaled_and_come_last) {
   const std::vector<int> marked = {3, 17, 30};
   for (const int type : {11, -2}) {
@@ -154,6 +210,29 @@ TEST(matching, marked_rows_stay_in_place_unscaled_and_come_last) {
       EXPECT_EQ(s.state().scale[40 + marked[k]], 1);
       EXPECT_EQ(s.state().perm[37 + k], marked[k] + 1);
     }
+  }
+}
+
+// The factors must differ as much as the units do, which is no growth along a chain.
+TEST(matching, marked_rows_do_not_keep_units_from_being_scaled) {
+  constexpr int n = 200;
+  const csr_matrix<> wild = wild_matrix(n, 0.05, 1);
+  const std::vector<int> marked = {3, 17, 130};
+  const auto is_marked = [&](int i) { return std::ranges::count(marked, i) > 0; };
+  const auto unit = [&](int i, int side) {
+    return is_marked(i) ? 1 : std::exp2(std::round(30 * scatter_at(i, side)));
+  };
+  const csr_matrix<> a = matrix_where(n, [&](int i, int j) {
+    return unit(i, 0) * (i == j ? 1 : entry_of(wild, i, j)) * unit(j, 1);
+  });
+  solver<double> s(11, a, {{ZEB_KIV_MATCHING, 1}, {ZEB_KIV_SCHUR, 1}});
+  ASSERT_EQ(s.mark(marked).run(11), 0);
+  const auto matched_entry = [&](int column) {
+    return scaled_entry(s, a, s.state().match_perm[column] - 1, column);
+  };
+  for (int column = 0; column < n; ++column) {
+    if (is_marked(column)) continue;
+    EXPECT_NEAR(matched_entry(column) / matched_entry(0), 1, 1e-12) << column;
   }
 }
 

@@ -1,6 +1,7 @@
 /// The matching with the largest product is the cheapest assignment when an entry costs the
 /// logarithm of its column's largest magnitude less its own. The prices that prove it the cheapest
-/// are the logarithms of the scaling. All logarithms here are binary.
+/// are the logarithms of the scaling, unless they have grown along a chain. All logarithms here are
+/// binary.
 
 #include "core/direct_solver/matching/matching.hpp"
 
@@ -12,6 +13,57 @@
 
 namespace zeb::direct_solver {
 namespace {
+
+/// Prices that spread by so much more than the units of rows and columns have grown along a chain.
+/// Of 8 to 32, this gave the most right answers round marked rows.
+constexpr double much_growth = 16;
+
+double spread_of(const array<double>& prices) {
+  double lowest = std::numeric_limits<double>::infinity(), highest = -lowest;
+  for (const double price : prices) {
+    lowest = std::min(lowest, price);
+    highest = std::max(highest, price);
+  }
+  return highest - lowest;
+}
+
+/// In multiple shooting or central differences each price may have to lie below the one before, so
+/// that the factors grow along the chain, however good the matrix is. Means over rows and columns
+/// in turn find the units of both as well, but get nowhere along a chain in a few rounds. So they
+/// take the place of prices that have grown.
+void forget_growth(const cost_matrix& costs, assignment& best) {
+  constexpr int rounds = 10;
+  constexpr double weak = 10;  // What the matching scales to less than 2^-10 has no say.
+  array<double> row_price(costs.n), column_price(costs.n, 0);
+  for (int round = 0; round < rounds; ++round) {
+    array<double> column_sum(costs.n, 0);
+    array<int> in_column(costs.n, 0);
+    for (int row = 0; row < costs.n; ++row) {
+      const auto for_each_entry = [&](auto body) {
+        for (std::ptrdiff_t e = costs.start[row]; e < costs.start[row + 1]; ++e) {
+          const int column = costs.column[e];
+          const double price = best.row_price[row] + best.column_price[column];
+          if (costs.cost[e] - price < weak) body(column, costs.cost[e]);
+        }
+      };
+      double row_sum = 0;
+      int in_row = 0;
+      for_each_entry([&](int column, double cost) {
+        row_sum += cost - column_price[column];
+        ++in_row;
+      });
+      row_price[row] = row_sum / in_row;
+      for_each_entry([&](int column, double cost) {
+        column_sum[column] += cost - row_price[row];
+        ++in_column[column];
+      });
+    }
+    for (int i = 0; i < costs.n; ++i) column_price[i] = column_sum[i] / in_column[i];
+  }
+  if (spread_of(best.column_price) <= spread_of(column_price) + much_growth) return;
+  best.row_price = std::move(row_price);
+  best.column_price = std::move(column_price);
+}
 
 /// A matching, with the logarithms of its row and column factors in place of the prices.
 std::optional<assignment> largest_product(const matrix_magnitudes& a, bool mirrored) {
@@ -43,9 +95,12 @@ std::optional<assignment> largest_product(const matrix_magnitudes& a, bool mirro
   });
 
   std::optional<assignment> best = cheapest_assignment(costs);
-  for (int column = 0; best && column < a.n; ++column) {
-    best->column_price[column] -= log_largest[column];
-  }
+  if (!best) return std::nullopt;
+  // Centred, such prices take half of the number range, and leave the other to the values. Marked
+  // rows are not scaled, so what couples them to the others differs by as much as the prices.
+  const double widest = a.marks != nullptr ? much_growth : a.largest_exponent();
+  if (spread_of(best->column_price) > widest) forget_growth(costs, *best);
+  for (int column = 0; column < a.n; ++column) best->column_price[column] -= log_largest[column];
   return best;
 }
 
@@ -81,8 +136,9 @@ array<double> scaled_diagonal(const matrix_magnitudes& a, const array<double>& f
   return diagonal;
 }
 
-/// Neighbours in a cycle of the matching are coupled by an entry that is scaled to 1, so any two of
-/// them make a good 2 x 2 pivot. They need not stay together if each is a good pivot alone.
+/// Neighbours in a cycle of the matching are coupled by an entry that is scaled to 1 or near it, so
+/// any two of them make a good 2 x 2 pivot. They need not stay together if each is a good pivot
+/// alone.
 array<int> pairs_in_cycles(const array<int>& next, const array<double>& diagonal) {
   constexpr double small_diagonal = 0.1;
   array<int> partner(next.size(), -1), cycle;
