@@ -110,6 +110,25 @@ TEST(matching, finds_long_paths_and_breaks_ties) {
   }
 }
 
+TEST(matching, rows_along_a_chain_search_side_by_side) {
+  // The states, inputs and multipliers of a control problem. Each input has to take the multiplier
+  // of its step, which leaves the state on the diagonal.
+  constexpr int steps = 200;
+  constexpr double in_a_step[3][3] = {{2e-2, 0, 1}, {0, 2e-7, -2e-2}, {1, -2e-2, 0}};
+  csr_matrix<> a = matrix_where(3 * steps, [&](int i, int j) {
+    if (i > j) std::swap(i, j);
+    if (i % steps == j % steps) return in_a_step[i / steps][j / steps];
+    return j == i + 2 * steps + 1 ? -0.99 : 0;
+  });
+  solver<double> s(11, a, matched);
+  ASSERT_EQ(s.run(11), 0);
+  expect_unit_diagonal(s, a);
+
+  // The others still find theirs when the last row has no column.
+  std::fill(a.a.begin() + a.ia[a.rows - 1] - a.base, a.a.end(), 0);
+  EXPECT_EQ(solver<double>(11, a, matched).run(11), ZEB_KIV_SINGULAR_PATTERN);
+}
+
 TEST(matching, shuffled_rows_get_the_fill_of_the_dominant_grid) {
   const csr_matrix<> a = grid_matrix({.nx = 30, .ny = 30, .convection = 2}, 1);
   csr_matrix<> shuffled{a.rows, a.columns, 1};

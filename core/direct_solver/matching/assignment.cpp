@@ -1,11 +1,17 @@
 /// Shortest augmenting paths. The prices keep all reduced costs at or above 0, so each row that the
 /// greedy start leaves over finds its path by Dijkstra's search.
+///
+/// Along a chain, such as the steps of a control problem, many rows may lack a column that is
+/// nearby, while going on along the chain costs next to nothing. One after another, their searches
+/// would all follow it to its end; side by side they share it out among them.
 
 #include "core/direct_solver/matching/assignment.hpp"
 
 #include <algorithm>
+#include <cstdint>
 #include <functional>
 #include <limits>
+#include <span>
 
 namespace zeb::direct_solver {
 namespace {
@@ -19,18 +25,27 @@ class assignment_search : assignment {
                    array<double>(costs.n, 0)},
         costs_(costs),
         distance_(costs.n, unreached),
-        reached_from_(costs.n) {}
+        reached_from_(costs.n),
+        start_of_(costs.n),
+        found_by_(costs.n) {}
 
   std::optional<assignment> run() {
     start_greedily();
+    // Few matrices get that far. Control problems of 8,000 steps then take 0.04 s in place of 0.5.
+    const std::int64_t many_rows = std::int64_t{16} * costs_.n;
+    std::int64_t patience = many_rows;
     for (int row = 0; row < costs_.n; ++row) {
-      if (column_of_row[row] < 0 && !augment_from(row)) return std::nullopt;
+      if (searched_rows_ > patience) {
+        const bool is_chain = augment_from(rows_left_over());
+        patience = is_chain ? searched_rows_ + many_rows : std::numeric_limits<std::int64_t>::max();
+      }
+      if (column_of_row[row] < 0 && !augment_from({&row, 1})) return std::nullopt;
     }
     return std::move(static_cast<assignment&>(*this));
   }
 
  private:
-  /// A matched column that the search has reached. Among equals the one found first is taken
+  /// A column that a search has reached. Among equals a free one is taken first, then the one found
   /// first: a matrix of equal entries is then searched by breadth, and the paths stay short.
   struct candidate {
     double distance;
@@ -72,67 +87,99 @@ class assignment_search : assignment {
     }
   }
 
-  /// Whether there is a path from this row to a free column.
-  bool augment_from(int start) {
-    shortest_ = unreached;
-    arrivals_ = 0;
-    reach_columns_of(start, 0);
-    while (!heap_.empty() && heap_[0].distance < shortest_) {
-      std::ranges::pop_heap(heap_, std::greater());
-      const candidate nearest = heap_.back();
-      heap_.pop_back();
-      if (nearest.distance > distance_[nearest.column]) continue;
-      reach_columns_of(row_of_column[nearest.column], nearest.distance);
+  array<int> rows_left_over() const {
+    array<int> rows;
+    for (int row = 0; row < costs_.n; ++row) {
+      if (column_of_row[row] < 0) rows.push_back(row);
     }
-    if (shortest_ == unreached) return false;
-    raise_prices(start);
-    for (int column = free_column_; column >= 0;) {
-      const int row = reached_from_[column], given_up = column_of_row[row];
-      match(row, column);
-      column = given_up;
+    return rows;
+  }
+
+  /// Searches from these rows side by side. Each column belongs to the row nearest to it, and each
+  /// row takes the first free column that it gets. If fewer than half of them get one, nothing
+  /// changes, and the answer is false.
+  bool augment_from(std::span<const int> starts) {
+    is_alone_ = starts.size() == 1;
+    horizon_ = unreached;
+    arrivals_ = 0;
+    for (const int start : starts) {
+      start_of_[start] = start;
+      found_by_[start] = -1;
+      reach_columns_of(start, 0);
+    }
+    std::size_t found = 0;
+    double farthest = 0;
+    while (!heap_.empty() && found < starts.size()) {
+      std::ranges::pop_heap(heap_, std::greater());
+      const auto [distance, arrival, column] = heap_.back();
+      heap_.pop_back();
+      if (distance > distance_[column]) continue;
+      const int start = start_of_[reached_from_[column]], row = row_of_column[column];
+      if (row >= 0) {
+        start_of_[row] = start;
+        reach_columns_of(row, distance);
+      } else if (found_by_[start] < 0) {
+        found_by_[start] = column;
+        farthest = distance;
+        ++found;
+      }
+    }
+    const bool succeeds = 2 * found >= starts.size();
+    if (succeeds) {
+      raise_prices(starts, farthest);
+      for (const int start : starts) match_along_path_to(found_by_[start]);
     }
     for (const int column : reached_) distance_[column] = unreached;
     reached_.clear();
     heap_.clear();
-    return true;
+    return succeeds;
   }
 
-  /// Nothing farther away than the nearest free column is of interest.
+  /// Nothing farther away than the nearest free column is of interest to a row that searches alone.
   void reach_columns_of(int row, double distance_of_row) {
+    ++searched_rows_;
     for_each_column_of(row, [&](int column, double cost) {
       const double distance = distance_of_row + cost;
-      if (distance >= std::min(distance_[column], shortest_)) return;
+      if (distance >= std::min(distance_[column], horizon_)) return;
       if (std::exchange(distance_[column], distance) == unreached) reached_.push_back(column);
       reached_from_[column] = row;
-      if (row_of_column[column] < 0) {
-        shortest_ = distance;
-        free_column_ = column;
-      } else {
-        heap_.push_back({distance, arrivals_++, column});
-        std::ranges::push_heap(heap_, std::greater());
-      }
+      const bool is_free = row_of_column[column] < 0;
+      if (is_free && is_alone_) horizon_ = distance;
+      heap_.push_back({distance, is_free ? -1 : arrivals_++, column});
+      std::ranges::push_heap(heap_, std::greater());
     });
   }
 
-  /// Makes the reduced costs along the shortest path 0, and none negative.
-  void raise_prices(int start) {
-    row_price[start] += shortest_;
+  /// Makes the reduced costs along all paths up to this distance 0, and none negative.
+  void raise_prices(std::span<const int> starts, double farthest) {
+    for (const int start : starts) row_price[start] += farthest;
     for (const int column : reached_) {
-      const double lead = shortest_ - distance_[column];
+      const double lead = farthest - distance_[column];
       if (lead <= 0) continue;
-      row_price[row_of_column[column]] += lead;
+      if (row_of_column[column] >= 0) row_price[row_of_column[column]] += lead;
       column_price[column] -= lead;
     }
   }
 
+  void match_along_path_to(int column) {
+    while (column >= 0) {
+      const int row = reached_from_[column], given_up = column_of_row[row];
+      match(row, column);
+      column = given_up;
+    }
+  }
+
   const cost_matrix& costs_;
-  array<double> distance_;   ///< Of each column from the row at which the search started.
+  array<double> distance_;   ///< Of each column from the nearest row at which a search started.
   array<int> reached_from_;  ///< The row before each column on its path.
+  array<int> start_of_;      ///< Where the path to each row started.
+  array<int> found_by_;      ///< The free column for each row at which a search started, or -1.
   array<int> reached_;
   array<candidate> heap_;
   int arrivals_ = 0;
-  double shortest_ = unreached;  ///< The distance of `free_column_`.
-  int free_column_ = -1;
+  bool is_alone_ = true;
+  double horizon_ = unreached;
+  std::int64_t searched_rows_ = 0;
 };
 
 }  // namespace
