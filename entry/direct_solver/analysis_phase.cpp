@@ -60,9 +60,13 @@ std::optional<matching> find_matching(solver_call<T>& call, const int* marks) {
   const T* const values = call.values();
   array<double> magnitude(state.entries());
   for (int e = 0; e < state.entries(); ++e) magnitude[e] = std::abs(values[e]);
-  const matrix_magnitudes a = {
-      state.n, state.pattern.ia.data(), state.pattern.ja.data(), magnitude.data(),
-      marks,   state.settings.single};
+  const matrix_magnitudes a = {state.n,
+                               state.pattern.ia.data(),
+                               state.pattern.ja.data(),
+                               magnitude.data(),
+                               marks,
+                               state.settings.single,
+                               [values](int e) { return std::complex<double>(values[e]); }};
   const bool is_symmetric = !is_unsymmetric(state.type);
   std::optional<matching> found = !state.settings.matching ? equilibrate(a)
                                   : is_symmetric           ? match_symmetric(a)
@@ -80,17 +84,20 @@ void adopt(matching& found, solver_state<T>& state) {
   state.match_iperm = inverse_of(state.match_perm, 1);
 }
 
-/// The clean copy from 0, its rows where the matching puts them.
+/// The clean copy from 0, its rows where the matching puts them. The graph counts on a whole
+/// diagonal, of which a ring that stays in place may lack entries.
 matrix_pattern matched_pattern(const solver_state_base& state) {
   const matrix_pattern& clean = state.pattern;
-  matrix_pattern result = {array<int>(state.n + 1, 0), array<int>(clean.ja.size())};
+  matrix_pattern result = {array<int>(state.n + 1, 0), array<int>(clean.ja.size() + state.n)};
   for (int j = 0; j < state.n; ++j) {
-    const int row = state.is_scaled() ? state.match_perm[j] - 1 : j;
+    const int row = state.is_scaled() ? state.match_perm[j] - 1 : j, diagonal = j + 1;
     const int* const end =
-        std::transform(&clean.ja[clean.ia[row] - 1], &clean.ja[clean.ia[row + 1] - 1],
-                       &result.ja[result.ia[j]], [](int column) { return column - 1; });
+        std::set_union(&clean.ja[clean.ia[row] - 1], &clean.ja[clean.ia[row + 1] - 1], &diagonal,
+                       &diagonal + 1, &result.ja[result.ia[j]]);
     result.ia[j + 1] = static_cast<int>(end - result.ja.data());
   }
+  result.ja.resize(result.ia[state.n]);
+  shift(result.ja, -1);
   return result;
 }
 

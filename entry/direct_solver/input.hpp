@@ -37,7 +37,8 @@ int count_marked(const int* marks, int n);
 bool is_valid_change_list(const int* list, int n);
 
 /// Fills `pattern` and `clean_position`. A missing diagonal entry is added; if `will_be_matched`,
-/// only in the marked rows, since the others get theirs from the matching. `marks` may be null.
+/// only in the marked rows, since the matching gives the others theirs, or leaves them without one
+/// in a ring. `marks` may be null.
 void make_clean_copy(const callers_pattern& given, bool will_be_matched, const int* marks,
                      solver_state_base& state);
 

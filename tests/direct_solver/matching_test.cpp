@@ -150,6 +150,9 @@ TEST(matching, stored_zeros_are_no_entries_and_what_is_not_finite_is_one) {
   ASSERT_EQ(s.run(11), 0);
   EXPECT_EQ(s.state().match_perm[0], 2);
   for (const double factor : s.state().scale) EXPECT_TRUE(std::isnormal(factor));
+  s.a.a = {0.5, 2, 2, INFINITY};
+  ASSERT_EQ(s.run(11), 0);
+  EXPECT_EQ(s.state().match_perm[0], 2);
 }
 
 TEST(matching, factors_fit_single_precision) {
@@ -214,6 +217,29 @@ TYPED_TEST(long_chain, is_solved_in_any_units) {
       }
       EXPECT_LT(worst, 1000 * epsilon<T>);
     }
+  }
+}
+
+// The largest product moves each row of these rings by one place. That suits a strong wind, and
+// equal signs, but from a slow flow it leaves nearly a triangle with a huge inverse.
+TEST(matching, suits_the_flow_round_a_ring) {
+  struct ring {
+    int points;
+    double before, at, after;
+    bool has_given_mean = false;  ///< By a last row and column of ones.
+  };
+  for (const auto& [points, before, at, after, has_given_mean] :
+       {ring{1001, -1.5, 1, 1.5}, ring{1000, -1.6, 1.2, 1.4}, ring{1000, -1.6, 1.2, 1.4, true},
+        ring{1001, -13, 7, 7}, ring{1001, -3, 1, 1}, ring{1001, -1.1, 0.5, -1}}) {
+    const csr_matrix<double> a = matrix_where(points + has_given_mean, [&](int i, int j) {
+      if (i == points || j == points) return i == j ? 0.0 : 1.0;
+      const int step = (j - i + points) % points;
+      return step == 0 ? at : step == 1 ? after : step == points - 1 ? before : 0.0;
+    });
+    solver<double> s(11, a);
+    zeb_kiv_vortane_recommended(11, 0, s.parameters.data());
+    EXPECT_LT(s.error_of(13, a), 20 * epsilon<double>)
+        << describe(points, before, at, after, has_given_mean, s.last_error);
   }
 }
 

@@ -206,11 +206,72 @@ border_sizes border_of(const matrix_magnitudes& a, bool is_symmetric, const arra
   return border;
 }
 
+/// What a row has in its own column, in that of the row before it in its cycle of the matching, and
+/// in that of the next, which is the matched entry.
+struct place_in_cycle {
+  std::complex<double> at, before, after;
+};
+
+/// The binary logarithm of the determinant that the rows of a cycle have in place, without the two
+/// entries that close the ring, beside the product of the matched entries. Each leading minor
+/// follows from the two before it.
+double gain_in_place(const array<int>& cycle, const array<place_in_cycle>& places) {
+  std::complex<double> minor = 1, last_minor = 0, coupling = 0;
+  double gain = 0;
+  for (const int row : cycle) {
+    const auto& [at, before, after] = places[row];
+    last_minor = std::exchange(minor, at * minor - coupling * before * last_minor);
+    coupling = after;
+    const double size = std::max(std::abs(minor), std::abs(last_minor));
+    if (size == 0) return -std::numeric_limits<double>::infinity();
+    minor /= size;
+    last_minor /= size;
+    gain += std::log2(size) - std::log2(std::abs(after));
+  }
+  return gain;
+}
+
+/// Round a ring of unknowns the largest product may move every row by one place. What is left is
+/// nearly a triangle, whose inverse can grow along the ring although the matrix is good. It does so
+/// if the determinant in place exceeds the product of the moved entries. Then the rows go back.
+void leave_rings_in_place(const matrix_magnitudes& a, assignment& logs) {
+  // In binary digits. From 0 to 32 rings fared alike, but with 0 circuits had pivots replaced, and
+  // with 8 more flows with distant couplings lost digits.
+  constexpr double harmless = 16;
+  array<place_in_cycle> places(a.n, {});
+  for (int row = 0; row < a.n; ++row) {
+    for (int e = a.ia[row] - 1; e < a.ia[row + 1] - 1; ++e) {
+      const int column = a.ja[e] - 1;
+      const bool is_at = column == row, is_before = logs.column_of_row[column] == row,
+                 is_after = logs.column_of_row[row] == column;
+      if (!is_at && !is_before && !is_after) continue;
+      const std::complex<double> scaled =
+          a.value(e) * std::exp2(logs.row_price[row] + logs.column_price[column]);
+      if (is_at) places[row].at = scaled;
+      if (is_before) places[row].before = scaled;
+      if (is_after) places[row].after = scaled;
+    }
+  }
+  array<bool> is_seen(a.n, false);
+  array<int> cycle;
+  for (int start = 0; start < a.n; ++start) {
+    cycle.clear();
+    for (int row = start; !std::exchange(is_seen[row], true); row = logs.column_of_row[row]) {
+      cycle.push_back(row);
+    }
+    if (cycle.size() < 2) continue;
+    const double gain = gain_in_place(cycle, places);
+    if (!std::isfinite(gain) || gain <= harmless) continue;
+    for (const int row : cycle) logs.column_of_row[row] = logs.row_of_column[row] = row;
+  }
+}
+
 }  // namespace
 
 std::optional<matching> match_unsymmetric(const matrix_magnitudes& a) {
-  const std::optional<assignment> logs = largest_product(a, false);
+  std::optional<assignment> logs = largest_product(a, false);
   if (!logs) return std::nullopt;
+  leave_rings_in_place(a, *logs);
   const double shift = centring_shift(a, *logs);
   matching result{array<int>(a.n), array<double>(std::size_t{2} * a.n, 1), {}};
   const std::span<double> column_factor(result.scale.data(), a.n),

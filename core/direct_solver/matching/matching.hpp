@@ -2,6 +2,8 @@
 #pragma once
 
 #include <cmath>
+#include <complex>
+#include <functional>
 #include <optional>
 
 #include "zeb_core/array.hpp"
@@ -15,6 +17,8 @@ struct matrix_magnitudes {
   const double* magnitude;
   const int* marks = nullptr;  ///< Rows and columns marked with 1 stay in place and unscaled.
   bool single = false;         ///< Whether the factors must fit single precision.
+  /// The entry whose magnitude has this index. Asked for unsymmetric matrices only.
+  std::function<std::complex<double>(int)> value;
 
   bool is_marked(int row) const { return marks != nullptr && marks[row] == 1; }
 
@@ -46,7 +50,8 @@ struct matching {
 
 /// Brings the entries with the largest product onto the diagonal, and scales them to 1 and the
 /// others to at most 1. Where the factors for that would grow along a chain, all strong entries are
-/// only brought near 1. Gives nothing if there is no perfect matching.
+/// only brought near 1. Rows round a ring stay in place where they would lose digits by a move.
+/// Gives nothing if there is no perfect matching.
 std::optional<matching> match_unsymmetric(const matrix_magnitudes& a);
 
 /// Scales alike from both sides, and pairs the rows that the same matching would exchange where
