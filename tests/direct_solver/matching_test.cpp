@@ -220,6 +220,21 @@ TYPED_TEST(long_chain, is_solved_in_any_units) {
   }
 }
 
+// The factors for matched entries of 1 would stay in the number range, but leave x no digits.
+TEST(matching, flows_that_meet_in_one_point_keep_their_digits) {
+  constexpr int points = 700;
+  const csr_matrix<double> a = matrix_where(2 * points, [](int i, int j) {
+    if (i == j) return 2.0;
+    if (i + j == points && i * j == 0) return 1.0;
+    const bool is_slow = i < points;
+    if (is_slow != (j < points) || std::abs(i - j) > 1) return 0.0;
+    return j < i ? (is_slow ? -1.5 : -3.5) : (is_slow ? -0.5 : 1.5);
+  });
+  solver<double> s(11, a);
+  zeb_kiv_vortane_recommended(11, 0, s.parameters.data());
+  EXPECT_LT(s.error_of(13, a), 20 * epsilon<double>) << s.last_error;
+}
+
 // The largest product moves each row of these rings by one place. That suits a strong wind, and
 // equal signs, but from a slow flow it leaves nearly a triangle with a huge inverse.
 TEST(matching, suits_the_flow_round_a_ring) {

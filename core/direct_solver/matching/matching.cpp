@@ -96,9 +96,10 @@ std::optional<assignment> largest_product(const matrix_magnitudes& a, bool mirro
 
   std::optional<assignment> best = cheapest_assignment(costs);
   if (!best) return std::nullopt;
-  // Centred, such prices take half of the number range, and leave the other to the values. Marked
-  // rows are not scaled, so what couples them to the others differs by as much as the prices.
-  const double widest = a.marks != nullptr ? much_growth : a.largest_exponent();
+  // Growth costs digits long before it leaves the number range: where chains met in one point, a
+  // quarter of its exponents was still too much. Marked rows are not scaled, so what couples them
+  // to the others differs by as much as the prices.
+  const double widest = a.marks != nullptr ? much_growth : a.largest_exponent() / 6.0;
   if (spread_of(best->column_price) > widest) forget_growth(costs, *best);
   for (int column = 0; column < a.n; ++column) best->column_price[column] -= log_largest[column];
   return best;
