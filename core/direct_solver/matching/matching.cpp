@@ -137,17 +137,28 @@ array<double> scaled_diagonal(const matrix_magnitudes& a, const array<double>& f
   return diagonal;
 }
 
+/// Calls body(rows) for each cycle of a permutation. The body may reorder the rows, and change the
+/// permutation within the cycle.
+template <class Body>
+void for_each_cycle(const array<int>& next, Body body) {
+  array<int> cycle;
+  array<bool> is_seen(next.size(), false);
+  for (int start = 0; start < std::ssize(next); ++start) {
+    if (is_seen[start]) continue;
+    cycle.clear();
+    for (int row = start; !std::exchange(is_seen[row], true); row = next[row]) cycle.push_back(row);
+    body(cycle);
+  }
+}
+
 /// Neighbours in a cycle of the matching are coupled by an entry that is scaled to 1 or near it, so
 /// any two of them make a good 2 x 2 pivot. They need not stay together if each is a good pivot
 /// alone.
 array<int> pairs_in_cycles(const array<int>& next, const array<double>& diagonal) {
   constexpr double small_diagonal = 0.1;
-  array<int> partner(next.size(), -1), cycle;
-  array<bool> is_seen(next.size(), false);
+  array<int> partner(next.size(), -1);
   bool has_pairs = false;
-  for (int start = 0; start < std::ssize(next); ++start) {
-    cycle.clear();
-    for (int row = start; !std::exchange(is_seen[row], true); row = next[row]) cycle.push_back(row);
+  for_each_cycle(next, [&](array<int>& cycle) {
     if (cycle.size() % 2 == 1) {
       int* const alone =
           std::ranges::max_element(cycle, {}, [&](int row) { return diagonal[row]; });
@@ -160,7 +171,7 @@ array<int> pairs_in_cycles(const array<int>& next, const array<double>& diagonal
       partner[j] = i;
       has_pairs = true;
     }
-  }
+  });
   if (!has_pairs) partner.reset();
   return partner;
 }
@@ -253,18 +264,12 @@ void leave_rings_in_place(const matrix_magnitudes& a, assignment& logs) {
       if (is_after) places[row].after = scaled;
     }
   }
-  array<bool> is_seen(a.n, false);
-  array<int> cycle;
-  for (int start = 0; start < a.n; ++start) {
-    cycle.clear();
-    for (int row = start; !std::exchange(is_seen[row], true); row = logs.column_of_row[row]) {
-      cycle.push_back(row);
-    }
-    if (cycle.size() < 2) continue;
+  for_each_cycle(logs.column_of_row, [&](const array<int>& cycle) {
+    if (cycle.size() < 2) return;
     const double gain = gain_in_place(cycle, places);
-    if (!std::isfinite(gain) || gain <= harmless) continue;
+    if (!std::isfinite(gain) || gain <= harmless) return;
     for (const int row : cycle) logs.column_of_row[row] = logs.row_of_column[row] = row;
-  }
+  });
 }
 
 }  // namespace
