@@ -28,9 +28,10 @@ int main(void) {
       zeb_sparse_d_ev_i4("S", parameters, a, upper, wanted, &found, lambda, vectors, residuals);
   zeb_sparse_destroy_i4(a);
 
-  // The status is OK at the iteration limit too: the residuals tell what has converged.
+  // The status is OK at the iteration limit too: the residuals tell what has converged. For a fine
+  // beam, rounding alone can bring them to 1e-6.
   for (int i = 0; status == ZEB_SPARSE_OK && i < found; ++i) {
-    if (residuals[i] < 1e-8) printf("%.6f\n", lambda[i]);
+    if (residuals[i] < 1e-5) printf("%.6f\n", lambda[i]);
   }
   return status;
 }

@@ -36,9 +36,10 @@ int main(void) {
   zeb_sparse_destroy_i4(m);
   if (status != ZEB_SPARSE_OK) return status;
 
-  // About (pi i)^2. The status is OK at the iteration limit too.
+  // About (pi i)^2. The status is OK at the iteration limit too: the residuals tell what has
+  // converged. For a fine beam, rounding alone can bring them to 1e-6.
   for (int i = found - 1; i >= 0; --i) {
-    if (residuals[i] < 1e-8) printf("%.4f\n", 1 / e[i]);
+    if (residuals[i] < 1e-5) printf("%.4f\n", 1 / e[i]);
   }
   return 0;
 }
