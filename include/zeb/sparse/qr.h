@@ -46,6 +46,8 @@ ZEB_DECLARE(int zeb_sparse_qr_reorder_i4(sparse_matrix_handle* a, sparse_matrix_
 /// - Single precision needs care: with 10,000 rows and a few columns, the first bound is an
 ///   80,000th. Subtract the mean from dates and the like, and keep the weights of rows within 1e5
 ///   of each other.
+/// - The hint can cost the fit of exact data where columns depend on each other to within rounding.
+///   In single precision the powers of t up to 12 do if t runs from 0 to 1, but not from -1 to 1.
 /// - A dependent column can still live, and x be huge, in a wide network in single precision and
 ///   where the factors are beyond 1e9. Hold enough points there.
 ZEB_DECLARE(int zeb_sparse_set_qr_hint_i4(sparse_matrix_handle* a))
