@@ -258,6 +258,77 @@ TEST(matching, suits_the_flow_round_a_ring) {
   }
 }
 
+// In each point of these rings an algebraic unknown adds `feedback` to the diagonal, or takes it
+// away. Where the last row gives the first state, it has nothing on its own diagonal.
+TEST(matching, suits_what_algebraic_unknowns_leave_of_a_ring) {
+  constexpr int points = 1000;
+  struct ring {
+    double before, at, after, feedback;
+    bool gives_first_state = false;
+  };
+  for (const auto& [before, at, after, feedback, gives_first_state] :
+       {ring{0, 2, 1, -1.5, true}, ring{-1.5, 1, 1.5, 0, true}, ring{-3, 2, 1, 3},
+        ring{-3, 2.5, 1, -2.5}}) {
+    const csr_matrix<> a = matrix_where(2 * points, [&](int i, int j) {
+      if (i >= points) return j == i ? 1.0 : j == i - points ? -feedback : 0.0;
+      if (gives_first_state && i == points - 1) return j == 0 ? 1.0 : 0.0;
+      if (j >= points) return j == i + points ? 1.0 : 0.0;
+      const int step = (j - i + points) % points;
+      return step == 0 ? at : step == 1 ? after : step == points - 1 ? before : 0.0;
+    });
+    for (const solver_settings& settings :
+         {solver_settings{}, {{ZEB_KIV_ROW_PIVOTS_ONLY, 1}}, {{ZEB_KIV_MOST_STEPS, 0}}}) {
+      solver<double> s(11, a);
+      zeb_kiv_vortane_recommended(11, 0, s.parameters.data());
+      s.set(settings);
+      EXPECT_LT(s.error_of(13, a), 20 * epsilon<double>)
+          << describe(before, at, after, feedback, gives_first_state, s.last_error);
+      EXPECT_EQ(s.parameters[ZEB_KIV_PERTURBED], 0);
+    }
+  }
+}
+
+// In each point two algebraic unknowns take away just what the row has of the next point.
+TEST(matching, leaves_a_ring_in_place_that_would_have_nothing_if_it_moved) {
+  constexpr int points = 1000;
+  const csr_matrix<> a = matrix_where(3 * points, [&](int i, int j) {
+    const int point = i % points, next = (point + 1) % points;
+    if (i >= points) return j == i ? 1.0 : j == next ? 0.5 : 0.0;
+    return j == i ? 0.97 : j == next || j % points == point ? 1.0 : 0.0;
+  });
+  solver<double> s(11, a);
+  zeb_kiv_vortane_recommended(11, 0, s.parameters.data());
+  EXPECT_LT(s.error_of(13, a), 20 * epsilon<double>);
+  EXPECT_EQ(s.parameters[ZEB_KIV_PERTURBED], 0);
+}
+
+// The pressures of a flow find nothing on their diagonals before the velocities round them are
+// eliminated, and no ordering promises that. So they must move. Cells lie at even places, and the
+// velocities on the faces between them.
+TEST(matching, leaves_no_pressure_on_its_empty_diagonal) {
+  constexpr int side = 23;
+  std::vector<std::pair<int, int>> places;
+  for (int x = 0; x < side; ++x) {
+    for (int y = 0; y < side; ++y) {
+      if (x % 2 == 0 || y % 2 == 0) places.emplace_back(x, y);
+    }
+  }
+  const csr_matrix<> a = matrix_where(static_cast<int>(places.size()), [&](int i, int j) {
+    const auto [x, y] = places[i];
+    const int across = places[j].first - x, up = places[j].second - y;
+    const bool is_pressure = x % 2 == 0 && y % 2 == 0;
+    const double unit = std::ldexp(1, i * 3 % 7 - 3);
+    if (std::abs(across) + std::abs(up) == 1) return unit * (is_pressure ? -1 : 1) * (across + up);
+    if (is_pressure) return i == 0 && j == 0 ? -unit : 0.0;
+    if (i == j) return 4 * unit;
+    return across * up == 0 && std::abs(across + up) == 2 ? -unit : 0.0;
+  });
+  solver<double> s(11, a);
+  zeb_kiv_vortane_recommended(11, 0, s.parameters.data());
+  EXPECT_LT(s.error_of(13, a), 20 * epsilon<double>);
+  EXPECT_EQ(s.parameters[ZEB_KIV_PERTURBED], 0);
+}
+
 TEST(matching, marked_rows_stay_in_place_unscaled_and_come_last) {
   const std::vector<int> marked = {3, 17, 30};
   for (const int type : {11, -2}) {

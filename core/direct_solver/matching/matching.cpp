@@ -224,23 +224,59 @@ struct place_in_cycle {
   std::complex<double> at, before, after;
 };
 
-/// The binary logarithm of the determinant that the rows of a cycle have in place, without the two
-/// entries that close the ring, beside the product of the matched entries. Each leading minor
-/// follows from the two before it.
+/// Unknowns that keep their own rows are eliminated from the row first if those are shorter, as the
+/// ordering most likely does: algebraic equations can change its diagonal, or take it away. Each is
+/// taken alone, as if none depended on another. Longer rows may come later: the pressures of a flow
+/// then find nothing on their diagonal.
+place_in_cycle place_of(int row, const matrix_magnitudes& a, const assignment& logs) {
+  const auto entry = [&](int i, int j) -> std::complex<double> {
+    const int* const end = a.ja + a.ia[i + 1] - 1;
+    const int* const found = std::lower_bound(a.ja + a.ia[i] - 1, end, j + 1);
+    if (found == end || *found != j + 1) return 0;
+    return a.value(static_cast<int>(found - a.ja));
+  };
+  const auto length = [&](int i) { return a.ia[i + 1] - a.ia[i]; };
+  const int before = logs.row_of_column[row], after = logs.column_of_row[row];
+  place_in_cycle place = {entry(row, row), entry(row, before), entry(row, after)};
+  for (int e = a.ia[row] - 1; e < a.ia[row + 1] - 1; ++e) {
+    const int other = a.ja[e] - 1;
+    const bool stays = logs.column_of_row[other] == other && !a.is_marked(other);
+    if (!stays || length(other) >= length(row)) continue;
+    const std::complex<double> factor = a.value(e) / entry(other, other);
+    place.at -= factor * entry(other, row);
+    place.before -= factor * entry(other, before);
+    place.after -= factor * entry(other, after);
+  }
+  place.at *= std::exp2(logs.row_price[row] + logs.column_price[row]);
+  place.before *= std::exp2(logs.row_price[row] + logs.column_price[before]);
+  place.after *= std::exp2(logs.row_price[row] + logs.column_price[after]);
+  return place;
+}
+
+/// The binary logarithm of the determinant that the rows of a cycle have in place, beside the
+/// product of the matched entries. Each leading minor follows from the two before it; a second
+/// recurrence adds what the two entries that close the ring make together. The products of a full
+/// turn are left out: they belong to rows that move.
 double gain_in_place(const array<int>& cycle, const array<place_in_cycle>& places) {
-  std::complex<double> minor = 1, last_minor = 0, coupling = 0;
+  struct recurrence {
+    std::complex<double> minor, last_minor;
+  };
+  recurrence open = {1, 0}, closing = {0, 1};
+  std::complex<double> coupling = places[cycle.back()].after;
   double gain = 0;
   for (const int row : cycle) {
     const auto& [at, before, after] = places[row];
-    last_minor = std::exchange(minor, at * minor - coupling * before * last_minor);
-    coupling = after;
-    const double size = std::max(std::abs(minor), std::abs(last_minor));
+    double size = 0;
+    for (recurrence* const r : {&open, &closing}) {
+      r->last_minor = std::exchange(r->minor, at * r->minor - coupling * before * r->last_minor);
+      size = std::max({size, std::abs(r->minor), std::abs(r->last_minor)});
+    }
     if (size == 0) return -std::numeric_limits<double>::infinity();
-    minor /= size;
-    last_minor /= size;
+    for (recurrence* const r : {&open, &closing}) *r = {r->minor / size, r->last_minor / size};
     gain += std::log2(size) - std::log2(std::abs(after));
+    coupling = after;
   }
-  return gain;
+  return gain + std::log2(std::abs(open.minor + closing.last_minor));
 }
 
 /// Round a ring of unknowns the largest product may move every row by one place. What is left is
@@ -252,22 +288,12 @@ void leave_rings_in_place(const matrix_magnitudes& a, assignment& logs) {
   constexpr double harmless = 16;
   array<place_in_cycle> places(a.n, {});
   for (int row = 0; row < a.n; ++row) {
-    for (int e = a.ia[row] - 1; e < a.ia[row + 1] - 1; ++e) {
-      const int column = a.ja[e] - 1;
-      const bool is_at = column == row, is_before = logs.column_of_row[column] == row,
-                 is_after = logs.column_of_row[row] == column;
-      if (!is_at && !is_before && !is_after) continue;
-      const std::complex<double> scaled =
-          a.value(e) * std::exp2(logs.row_price[row] + logs.column_price[column]);
-      if (is_at) places[row].at = scaled;
-      if (is_before) places[row].before = scaled;
-      if (is_after) places[row].after = scaled;
-    }
+    if (logs.column_of_row[row] != row) places[row] = place_of(row, a, logs);
   }
   for_each_cycle(logs.column_of_row, [&](const array<int>& cycle) {
     if (cycle.size() < 2) return;
     const double gain = gain_in_place(cycle, places);
-    if (!std::isfinite(gain) || gain <= harmless) return;
+    if (std::isnan(gain) || gain <= harmless) return;
     for (const int row : cycle) logs.column_of_row[row] = logs.row_of_column[row] = row;
   });
 }

@@ -10,7 +10,8 @@
 
 namespace zeb::direct_solver {
 
-/// A matrix in one-based CSR with no place stored twice; of a symmetric one the upper triangle.
+/// A matrix in one-based CSR, its rows sorted and no place stored twice; of a symmetric one the
+/// upper triangle.
 struct matrix_magnitudes {
   int n;
   const int *ia, *ja;
