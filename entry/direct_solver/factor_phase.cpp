@@ -24,12 +24,25 @@ R widest_spread() {
 
 /// What the entries are like, and how large each row is, or the whole matrix if the survey has a
 /// single row. Threads may add to the same row.
+///
+/// Marked rows and columns are not scaled, and may have any unit. If they are to be told apart, the
+/// marked rows are judged among themselves, and entries of the others in marked columns do not
+/// count.
 template <class T>
 class value_survey {
   using R = real_t<T>;
 
  public:
-  explicit value_survey(int rows) : sizes_(rows, 0) {}
+  value_survey(const solver_state_base& state, bool tells_marked_apart)
+      : sizes_(state.is_scaled() && state.ns == 0 ? 1 : state.nrows, 0) {
+    if (!tells_marked_apart) return;
+    is_marked_ = array<bool>(state.nrows, false);
+    for (int i = state.nrows - state.ns; i < state.nrows; ++i) {
+      is_marked_[state.row_perm()[i] - 1] = true;
+    }
+  }
+
+  void start_over(int rows) { sizes_ = array<R>(rows, 0); }
 
   /// Raises `largest` to the size of x. The modulus is costly, and seldom needed.
   void take(T x, R& largest) {
@@ -50,19 +63,26 @@ class value_survey {
 
   bool has_nan() const { return has_nan_; }
 
-  R largest() const { return *std::ranges::max_element(sizes_); }
+  /// Whether a row's entry in this column tells how large the row is.
+  bool counts(int row, int column) const { return is_marked(row) || !is_marked(column); }
 
-  /// The most that a row counts for: a huge one must not make the pivots of all others look small.
-  R limit() const {
-    R smallest = std::numeric_limits<R>::infinity();
-    for (const R size : sizes_) {
-      if (size > 0) smallest = std::min(smallest, size);
+  /// The size beside which the pivots of the marked rows are judged, or those of all others: their
+  /// largest entry, but a huge row must not make the pivots of all others look small.
+  R reference_size(bool of_marked) const {
+    R largest = 0, smallest = std::numeric_limits<R>::infinity();
+    for (int row = 0; row < std::ssize(sizes_); ++row) {
+      if (is_marked(row) != of_marked || sizes_[row] == 0) continue;
+      largest = std::max(largest, sizes_[row]);
+      smallest = std::min(smallest, sizes_[row]);
     }
-    return smallest * widest_spread<R>();
+    return largest == 0 ? 1 : std::min(largest, smallest * widest_spread<R>());
   }
 
  private:
+  bool is_marked(int row) const { return !is_marked_.empty() && is_marked_[row]; }
+
   array<R> sizes_;
+  array<bool> is_marked_;
   std::atomic<bool> has_nan_ = false;
 };
 
@@ -100,8 +120,9 @@ void survey_rows(const solver_state<T>& state, const T* values, share rows,
       }
       T value = values[entry];
       if (is_scaled) value = value * state.scale[column] * state.scale[state.nrows + row];
-      survey.take(value, largest);
-      if (is_mirrored) survey.add(column, cabs1(value));
+      real_t<T> unused = 0;
+      survey.take(value, survey.counts(row, column) ? largest : unused);
+      if (is_mirrored && survey.counts(column, row)) survey.add(column, cabs1(value));
     }
     if (!has_blocks) survey.add(row, largest);
   }
@@ -130,40 +151,32 @@ R default_perturbation(int type, int most_steps) {
   return std::pow(std::numeric_limits<R>::epsilon(), R(replaces_by_more ? 0.4 : 0.5));
 }
 
-/// The size beside which pivots are judged: the largest entry of the surveyed matrix, as far as its
-/// row counts; 1 for a matrix of zeros.
-template <class T>
-real_t<T> reference_size(solver_call<T>& call, const value_survey<T>& survey) {
-  using R = real_t<T>;
-  const R largest = survey.largest();
-  if (largest == 0) return 1;
-  // Scale factors that fit the values leave no entry much above 1.
-  if (survey.tells_rows_apart() || largest <= widest_spread<R>())
-    return std::min(largest, survey.limit());
-  value_survey<T> rows(call.state.nrows);
-  survey_values(call, rows);
-  return std::min(largest, rows.limit());
-}
-
-/// Checks the values if that is asked for, and sets the state's pivot threshold.
+/// Checks the values if that is asked for, and sets the state's pivot thresholds.
 template <class T>
 int examine_values(solver_call<T>& call) {
   using R = real_t<T>;
   solver_state<T>& state = call.state;
   const bool perturbs = !is_positive_definite(state.type) && !state.settings.row_pivots_only;
-  state.pivot_threshold = 0;
+  state.pivot_threshold = state.marked_pivot_threshold = 0;
   if (!perturbs && !call.factoring.check_values) return 0;
 
-  // Scale factors make all rows alike, but marked ones have none and may be of any size.
-  const bool has_rows_alike = state.is_scaled() && state.ns == 0;
-  value_survey<T> survey(has_rows_alike ? 1 : state.nrows);
+  // The other routes have a single threshold, and use it for marked rows too if they factor them.
+  const bool tells_marked_apart =
+      state.ns > 0 && (call.factor_by == factor_route::context || state.settings.schur == 1);
+  value_survey<T> survey(state, tells_marked_apart);
   survey_values(call, survey);
   if (survey.has_nan() && call.factoring.check_values) return ZEB_KIV_NAN;
   if (!perturbs) return 0;
+  // Scale factors make all rows alike, unless the values have outgrown them.
+  if (!survey.tells_rows_apart() && survey.reference_size(false) > widest_spread<R>()) {
+    survey.start_over(state.nrows);
+    survey_values(call, survey);
+  }
   const int digits = call.factoring.perturbation;
   const R share = digits == 0 ? default_perturbation<R>(state.type, call.factoring.most_steps)
                               : static_cast<R>(std::pow(10.0, -digits));
-  state.pivot_threshold = share * reference_size(call, survey);
+  state.pivot_threshold = share * survey.reference_size(false);
+  state.marked_pivot_threshold = share * survey.reference_size(true);
   return 0;
 }
 

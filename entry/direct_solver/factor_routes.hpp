@@ -1,6 +1,6 @@
 /// The routes of a factorization, each of which fills the arguments of its driver.
 ///
-/// A route finds the state's `pivot_threshold` set. It adds to the counts, and returns 0, an error
+/// A route finds the state's pivot thresholds set. It adds to the counts, and returns 0, an error
 /// of the installed header or, for a matrix that is not positive definite, the caller's block
 /// column. It may throw std::bad_alloc.
 #pragma once

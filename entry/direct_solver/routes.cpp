@@ -23,6 +23,12 @@ bool only_context_serves(const route_facts& facts) {
          (has_variable_blocks(facts) && (facts.ns > 0 || is_unsymmetric(facts.type)));
 }
 
+/// Whether marked rows have pivots that may be too small. A complement that is not factorized has
+/// none, and those of positive definite types are not judged.
+bool judges_marked_rows(const route_facts& facts) {
+  return facts.ns > 0 && facts.analysis.schur != 1 && !is_positive_definite(facts.type);
+}
+
 /// The fused route and the chunks.
 bool fused_kernels_serve(const route_facts& facts) {
   return has_points(facts) && !facts.analysis.single && facts.ns == 0;
@@ -34,6 +40,8 @@ factor_route automatic_factor_route(const route_facts& facts, const factor_setti
   if (only_context_serves(facts)) return factor_route::context;
   if (settings.changed_rows) return factor_route::fused;
   if (settings.keep_diagonals) return factor_route::task_queue;
+  // It alone judges marked rows apart from the others.
+  if (judges_marked_rows(facts)) return factor_route::context;
   const bool is_serial = threads == 1 || facts.operations < fewest_parallel_operations ||
                          (!has_points(facts) && is_limited(threads));
   if (is_serial && facts.analysis.schur == 0) return factor_route::many_core;

@@ -584,6 +584,68 @@ TEST(accuracy, marked_rows_of_any_size_make_no_sound_pivot_look_small) {
   }
 }
 
+/// A wave in a duct, each of whose nodes has a unit of its own: every third pivot is 0 but for
+/// rounding, and must be replaced.
+template <class Unit>
+csr_matrix<double> duct(int nodes, Unit unit_of) {
+  return with_values(grid_matrix(grid{nodes}),
+                     [&](int i, int j, double) { return unit_of(i) * unit_of(j); });
+}
+
+// Seen from its ends, a duct of 3 k + 2 nodes is one of two, whatever the units are inside.
+TEST(accuracy, the_unit_of_a_marked_row_hides_no_zero_pivot) {
+  constexpr int n = 302;
+  for (const int type : {-2, 11}) {
+    for (const double end : {1e-8, 1e-5, 1.0, 1e6}) {
+      const auto duct_with = [&](double middle) {
+        return duct(n, [&](int i) {
+          return i == n - 1 ? end : i == n / 2 ? middle : 1 + i % 7 * 0.1;
+        });
+      };
+      for (const int route : {ZEB_KIV_FACTOR_TASK_QUEUE, ZEB_KIV_FACTOR_CONTEXT}) {
+        solver<double> split(type, duct_with(1));
+        recommended(split).mark({0, n - 1}).set({{ZEB_KIV_SCHUR, 1}, {ZEB_KIV_FACTOR_PATH, route}});
+        ASSERT_EQ(split.run(11), 0);
+        for (const double middle : {1.0, 0.01}) {
+          SCOPED_TRACE(describe(type, end, route, middle));
+          split.set_matrix(duct_with(middle));
+          matrix<double> complement(2, 2, NAN, 0);
+          EXPECT_EQ(split.run(22, nullptr, complement.data()), 0);
+          EXPECT_NEAR(complement(0, 0), 1, 1e-3);
+          EXPECT_NEAR(complement(1, 0) / end, 1, 1e-3);
+          EXPECT_NEAR(complement(1, 1) / end / end, 1, 1e-3);
+        }
+      }
+    }
+  }
+}
+
+// Nothing mends a partial solve. The zero pivots lie among the marked rows or inside, and the last
+// marked row may be smaller than all others.
+TEST(accuracy, a_small_marked_row_hides_no_zero_pivot_of_another) {
+  const struct {
+    int n, first_inside, end_inside;
+    double end;
+  } cases[] = {{30, 0, 3, 1}, {30, 0, 3, 1e-2}, {30, 0, 3, 1e-4}, {300, 1, 299, 1e-8}};
+  for (const int type : {-2, 11}) {
+    for (const auto& c : cases) {
+      const auto unit_of = [&](int i) { return i == c.n - 1 ? c.end : 1 + i % 7 * 0.1; };
+      std::vector<int> marked;
+      for (int i = 0; i < c.n; ++i) {
+        if (i < c.first_inside || i >= c.end_inside) marked.push_back(i);
+      }
+      solver<double> s(type, duct(c.n, unit_of));
+      recommended(s).mark(marked).set({{ZEB_KIV_PARTIAL, 3}, {ZEB_KIV_PANEL_WIDTH, 4}});
+      matrix<double> wave(c.n, 1, 0, 0), x = wave;
+      wave.fill([&](int i, int) { return (1 + i % 5) / unit_of(i); });
+      matrix<double> b = times(duct(c.n, unit_of), wave);
+      EXPECT_EQ(s.run(13, b, x), 0);
+      for (const int i : marked)
+        EXPECT_NEAR(x(i, 0) / wave(i, 0), 1, 1e-3) << describe(type, c.n, c.end, i);
+    }
+  }
+}
+
 // Closed switches leave little of the weak conductors, so that a sound pivot is replaced. The first
 // corrections bring the error near rounding, but only later ones mend x.
 TEST(accuracy, corrections_go_on_where_a_replaced_pivot_still_shows) {

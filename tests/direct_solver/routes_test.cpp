@@ -49,7 +49,7 @@ const way ways[] = {
     {many_core, threaded, {{ZEB_KIV_BLOCKS, 2}, {ZEB_KIV_ZERO_BASED, 1}}},
     {by_context, levels, {}, threads::limited, large, 2},
     {queue, threaded, {{ZEB_KIV_KEEP_DIAGONALS, 1}}},
-    {queue, threaded, {{ZEB_KIV_SCHUR, 2}}},
+    {queue, threaded, {{ZEB_KIV_SCHUR, 2}, {ZEB_KIV_FACTOR_PATH, queue}}},
     {by_context, serial, {{ZEB_KIV_SCHUR, 2}}, threads::limited, small, 2},
     {by_context, threaded, {{ZEB_KIV_SCHUR, 2}, {ZEB_KIV_SCHUR_AS_CSR, 1}}},
     {by_context, threaded, {{ZEB_KIV_SCHUR, 2}, {ZEB_KIV_BLOCKS, -100}}},
@@ -110,6 +110,24 @@ TEST(solver_routes, differ_by_type_for_variable_blocks_and_for_one_large_column)
     s.set({{ZEB_KIV_BLOCKS, 0}});
     EXPECT_LE(s.error_of(13, whole), 50 * epsilon<float>);
     EXPECT_EQ(s.report().solve_route, levels);
+  }
+}
+
+// The context route alone judges the pivots of marked rows apart from the others.
+TEST(solver_routes, marked_rows_lead_to_the_context_if_their_pivots_are_judged) {
+  const thread_override limit(count_of(threads::all));
+  const struct {
+    int type, setting, value, factor_route;
+  } cases[] = {{-2, ZEB_KIV_SCHUR, 1, queue},
+               {-2, ZEB_KIV_SCHUR, 2, by_context},
+               {-2, ZEB_KIV_PARTIAL, 1, by_context},
+               {2, ZEB_KIV_SCHUR, 2, queue},
+               {2, ZEB_KIV_PARTIAL, 1, many_core}};
+  for (const auto& c : cases) {
+    solver<double> s(c.type, matrix_of_type<double>(c.type, small), {{c.setting, c.value}});
+    matrix<double> complement(2, 2, 0, 0);
+    ASSERT_EQ(s.mark({3, 40}).run(12, nullptr, complement.data()), 0);
+    EXPECT_EQ(s.report().factor_route, c.factor_route) << describe(c.type, c.setting, c.value);
   }
 }
 

@@ -75,7 +75,9 @@ factorization<T> factorization_of(const solver_state<T>& state, const T* values)
           .conj_sign = conj_sign_of(type),
           .diagonal_pivoting = diagonal_pivoting_of(type, state.params[ZEB_KIV_PIVOTING]),
           .pivot_threshold = state.pivot_threshold,
-          .update_buffer_blocks = update_buffer_blocks(state, factor.layout.block_size)};
+          .update_buffer_blocks = update_buffer_blocks(state, factor.layout.block_size),
+          .first_marked = state.first_marked_supernode(),
+          .marked_pivot_threshold = state.marked_pivot_threshold};
 }
 
 template <class T>

@@ -7,7 +7,7 @@
 
 namespace zeb::direct_solver {
 
-/// The factorization of `values` into the state's current factor, with its `pivot_threshold` and
+/// The factorization of `values` into the state's current factor, with its pivot thresholds and
 /// the pivoting of its private parameters. The values are those that the assembly lists name.
 template <class T>
 factorization<T> factorization_of(const solver_state<T>& state, const T* values);

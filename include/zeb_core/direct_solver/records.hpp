@@ -351,7 +351,9 @@ struct solver_state : solver_state_base {
   array<T> clean_values;   ///< The values in the order of the clean copy, unless the two are alike.
   array<T> vbsr_a_values;  ///< The blocks of vbsr_pattern, each column-major.
   array<T> fact_dwork;
-  real_t<T> pivot_threshold = 0;  ///< The delta of parameter 9, for the factorization under way.
+  /// The delta of parameter 9, for the factorization under way. On the context route marked rows
+  /// have one of their own.
+  real_t<T> pivot_threshold = 0, marked_pivot_threshold = 0;
   /// Of the last factorization, in the factor's order; empty if they were not asked for.
   array<T> matrix_diagonal, factor_diagonal;
 

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <algorithm>
+#include <climits>
 
 #include "zeb_core/direct_solver/assembly.hpp"
 #include "zeb_core/direct_solver/factor_kernels.hpp"
@@ -28,6 +29,10 @@ struct factorization {
   int has_u, factor_kind, conj_sign, diagonal_pivoting;
   real_t<T> pivot_threshold;
   offset update_buffer_blocks;
+
+  /// Supernodes from here on have a threshold of their own.
+  int first_marked = INT_MAX;
+  real_t<T> marked_pivot_threshold = 0;
 
   /// With `diagonal_flag` 1 the diagonals are kept, in the factor's order; for point storage.
   int diagonal_flag = 0;
@@ -101,9 +106,11 @@ class supernode_step {
 
   void factor(pivot_counts& counts, int& status) const {
     const bool keeps = job_.diagonal_flag == 1;
+    const real_t<T> pivot_threshold =
+        supernode_ < job_.first_marked ? job_.pivot_threshold : job_.marked_pivot_threshold;
     factor_kernels<T>::fct_block(
         work_.team_words, 0, 1, 0, target_.width, target_.height, target_.l, target_.u,
-        work_.update_buffer, job_.pivot_threshold, target_.column_pivots, target_.pivots,
+        work_.update_buffer, pivot_threshold, target_.column_pivots, target_.pivots,
         &counts.perturbed, &counts.positive, &counts.negative, job_.diagonal_pivoting,
         job_.factor_kind, job_.has_u, job_.conj_sign, &status, job_.diagonal_flag,
         keeps ? job_.matrix_diagonal + target_.first_row : work_.update_buffer,
