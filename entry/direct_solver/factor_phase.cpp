@@ -15,8 +15,8 @@
 namespace zeb::direct_solver {
 namespace {
 
-/// Rows may differ in size by this factor and all count in full. A smaller one would replace zero
-/// pivots by less than refinement can make up for.
+/// Rows that are not scaled may differ in size by this factor and all count in full. A smaller one
+/// would replace zero pivots by less than refinement can make up for.
 template <class R>
 R widest_spread() {
   return std::pow(std::numeric_limits<R>::epsilon(), R(-0.2));
@@ -67,15 +67,16 @@ class value_survey {
   bool counts(int row, int column) const { return is_marked(row) || !is_marked(column); }
 
   /// The size beside which the pivots of the marked rows are judged, or those of all others: their
-  /// largest entry, but a huge row must not make the pivots of all others look small.
-  R reference_size(bool of_marked) const {
+  /// largest entry, but at most so many times that of the smallest row. A huge row must not make
+  /// the pivots of all others look small.
+  R reference_size(bool of_marked, R spread) const {
     R largest = 0, smallest = std::numeric_limits<R>::infinity();
     for (int row = 0; row < std::ssize(sizes_); ++row) {
       if (is_marked(row) != of_marked || sizes_[row] == 0) continue;
       largest = std::max(largest, sizes_[row]);
       smallest = std::min(smallest, sizes_[row]);
     }
-    return largest == 0 ? 1 : std::min(largest, smallest * widest_spread<R>());
+    return largest == 0 ? 1 : std::min(largest, smallest * spread);
   }
 
  private:
@@ -167,16 +168,19 @@ int examine_values(solver_call<T>& call) {
   survey_values(call, survey);
   if (survey.has_nan() && call.factoring.check_values) return ZEB_KIV_NAN;
   if (!perturbs) return 0;
-  // Scale factors make all rows alike, unless the values have outgrown them.
-  if (!survey.tells_rows_apart() && survey.reference_size(false) > widest_spread<R>()) {
+  // Scale factors make all rows alike. Where the values have outgrown them, sound pivots may be as
+  // small as the smallest row lets them be. Beside marked rows that would hide zero pivots, and
+  // nothing makes up for those in a complement or a partial solve.
+  const R spread = state.is_scaled() && state.ns == 0 ? 1 : widest_spread<R>();
+  if (!survey.tells_rows_apart() && survey.reference_size(false, spread) > widest_spread<R>()) {
     survey.start_over(state.nrows);
     survey_values(call, survey);
   }
   const int digits = call.factoring.perturbation;
   const R share = digits == 0 ? default_perturbation<R>(state.type, call.factoring.most_steps)
                               : static_cast<R>(std::pow(10.0, -digits));
-  state.pivot_threshold = share * survey.reference_size(false);
-  state.marked_pivot_threshold = share * survey.reference_size(true);
+  state.pivot_threshold = share * survey.reference_size(false, spread);
+  state.marked_pivot_threshold = share * survey.reference_size(true, spread);
   return 0;
 }
 

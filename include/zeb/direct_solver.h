@@ -65,13 +65,13 @@ enum {
   /// a replaced pivot keeps from its last digits, gets up to 30 steps of GMRES, each of which keeps
   /// two vectors.
   ZEB_KIV_MOST_STEPS = 7,
-  /// F. A value k makes delta 10^-k (0: the root of epsilon, but epsilon to the power of 0.4 for LU
-  /// if ZEB_KIV_MOST_STEPS is 5 or more) times the largest entry of the scaled matrix. Where
-  /// nothing is scaled, or new values have outgrown the scale factors, that entry counts for at
-  /// most a thousand times (single precision: 20 times) the smallest among the rows' largest
-  /// entries. The same holds with marked rows, which are never scaled; on the context route they
-  /// have a delta of their own. A pivot below delta times the cube root of epsilon (LU: the root)
-  /// is replaced by +-delta, unless the type is positive definite.
+  /// F. A pivot below delta times the cube root of epsilon (LU: the root) is replaced by +-delta,
+  /// unless the type is positive definite. A value k makes delta 10^-k times the largest entry of
+  /// the scaled matrix; 0 stands for the root of epsilon, or epsilon to the power of 0.4 for LU if
+  /// ZEB_KIV_MOST_STEPS is 5 or more. Where new values have outgrown the scale factors, the largest
+  /// entry of the smallest row counts instead; where nothing is scaled or rows are marked, at most
+  /// a thousand times that (single precision: 20 times). On the context route marked rows have a
+  /// delta of their own.
   ZEB_KIV_PERTURBATION = 9,
   /// S. 0 solves with A, 1 with its conjugate transpose, 2 with its transpose.
   ZEB_KIV_SYSTEM = 11,

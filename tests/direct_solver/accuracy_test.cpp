@@ -646,22 +646,26 @@ TEST(accuracy, a_small_marked_row_hides_no_zero_pivot_of_another) {
   }
 }
 
-// Closed switches leave little of the weak conductors, so that a sound pivot is replaced. The first
+// Closed switches leave so little of the weak conductors that their pivot looks like rounding
+// beside those of the switches. It is sound all the same. If the caller has it replaced, the first
 // corrections bring the error near rounding, but only later ones mend x.
-TEST(accuracy, corrections_go_on_where_a_replaced_pivot_still_shows) {
+TEST(accuracy, closed_switches_hide_no_weak_conductor) {
   std::vector<conductor> conductors = {{0, ground, 0.01}, {0, 1, 1e-6}, {1, 2, 1e-6},
                                        {2, 3, 1e6},       {3, 4, 1e-6}, {3, 5, 1e-3}};
   const csr_matrix<double> before = circuit(6, conductors);
   conductors.back().conductance = 1e6;
   for (const int type : {-2, 11}) {
-    solver<double> s(type, before);
-    ASSERT_EQ(recommended(s).run(12), 0);
-    s.set_matrix(circuit(6, conductors));
-    matrix<double> b(6, 1, 0, 0), x = b;
-    b(0, 0) = 1;
-    EXPECT_EQ(s.run(23, b, x), 0);
-    EXPECT_GT(s.parameters[ZEB_KIV_PERTURBED], 0);
-    for (int i = 0; i < 6; ++i) EXPECT_NEAR(x(i, 0), 100, 1) << describe(type, i);
+    for (const auto& [perturbation, replaced] : {std::pair{0, 0}, {3, 1}}) {
+      solver<double> s(type, before);
+      recommended(s).set({{ZEB_KIV_PERTURBATION, perturbation}});
+      ASSERT_EQ(s.run(12), 0);
+      s.set_matrix(circuit(6, conductors));
+      matrix<double> b(6, 1, 0, 0), x = b;
+      b(0, 0) = 1;
+      EXPECT_EQ(s.run(23, b, x), 0);
+      EXPECT_EQ(s.parameters[ZEB_KIV_PERTURBED], replaced) << describe(type, perturbation);
+      for (int i = 0; i < 6; ++i) EXPECT_NEAR(x(i, 0), 100, 1) << describe(type, perturbation, i);
+    }
   }
 }
 
