@@ -31,6 +31,10 @@ constexpr double negligible = 10;
 /// singular matrix gives a huge x, and with it a small backward error.
 constexpr double least_reduction = 1000;
 
+/// Where values have outgrown the scale factors, x takes a closer look if its product with the
+/// matrix rounds by more than this share of b. That of a large network may do so by little.
+constexpr double suspicious = 1e-6;
+
 template <class T>
 constexpr double epsilon = std::numeric_limits<real_t<T>>::epsilon();
 
@@ -165,6 +169,14 @@ void multiply_by_matrix(solver_call<T>& call, const T* x, T* y) {
 }
 
 template <class T>
+array<double> sizes_of_terms(solver_call<T>& call, const T* x) {
+  const array<row_sums<1>> sums = add_up_rows<1>(call, x, 1);
+  array<double> terms(sums.size());
+  for (std::size_t i = 0; i < sums.size(); ++i) terms[i] = sums[i].terms[0];
+  return terms;
+}
+
+template <class T>
 accuracy<T>::accuracy(solver_call<T>& call, double tolerance)
     : call_(call),
       tolerance_(tolerance),
@@ -295,6 +307,12 @@ void accuracy<T>::measure_columns(share columns, column_record* records) {
     const auto part = [&](int i) { return sums[i].terms[k] + modulus(b[i]); };
     const double scale = largest_of(n, [&](int i) { return part(i) * weights_[i]; });
     column.error = column.error_by_rows = column.residual / scale;
+    if (call_.factor().has_outgrown_scale) {
+      const double most = suspicious / epsilon<T>;
+      column.drowns_b =
+          scale > most * column.rhs ||
+          largest_of(n, part) > most * largest_of(n, [&](int i) { return modulus(b[i]); });
+    }
     if (!looks_at_rows_) continue;
     const double least_part = negligible * epsilon<T> * scale;
     column.error_by_rows = largest_of(n, [&](int i) {
@@ -330,12 +348,9 @@ void accuracy<T>::weigh_rows(Sum sum_of, const array<int>& lengths) {
 
 template <class T>
 double accuracy<T>::size_of_terms(const T* x) const {
-  const array<row_sums<1>> sums = add_up_rows<1>(call_, x, 1);
+  const array<double> terms = sizes_of_terms(call_, x);
   double squares = 0;
-  for (std::size_t i = 0; i < sums.size(); ++i) {
-    const double part = sums[i].terms[0] * weights_[i];
-    squares += part * part;
-  }
+  for (std::size_t i = 0; i < terms.size(); ++i) squares += std::pow(terms[i] * weights_[i], 2);
   return std::sqrt(squares);
 }
 
@@ -395,6 +410,15 @@ bool accuracy<T>::is_tolerable(const column_record& column) const {
          (!is_perturbed || column.residual <= column.rhs * std::max(1 / least_reduction, most));
 }
 
+/// Corrections of a sound system end near rounding. Those of a singular one may end sooner, and
+/// leave what no x makes up for.
+template <class T>
+bool accuracy<T>::may_be_unsolvable(const column_record& column) const {
+  return call_.factor().has_outgrown_scale &&
+         column.error > std::max(good_enough * epsilon<T>, tolerance_) &&
+         column.residual > column.rhs / least_reduction;
+}
+
 /// Replaced pivots may have moved x by far more than its error shows.
 template <class T>
 bool accuracy<T>::is_inexact(const column_record& column) const {
@@ -404,9 +428,15 @@ bool accuracy<T>::is_inexact(const column_record& column) const {
 
 template <class T>
 int accuracy<T>::verdict() const {
-  const bool is_good = std::ranges::all_of(
-      columns_, [&](const column_record& column) { return is_tolerable(column); });
+  const bool is_good = std::ranges::all_of(columns_, [&](const column_record& column) {
+    return is_tolerable(column) && !may_be_unsolvable(column);
+  });
   return is_good ? ZEB_KIV_SUCCESS : ZEB_KIV_INACCURATE;
+}
+
+template <class T>
+array<int> accuracy<T>::drowned_columns() const {
+  return columns_where([](const column_record& column) { return column.drowns_b; });
 }
 
 template <class T>
@@ -414,9 +444,10 @@ bool accuracy<T>::tests_factor() const {
   return std::ranges::any_of(columns_, [](const column_record& column) { return column.rhs > 0; });
 }
 
-#define ZEB_INSTANTIATE(p, T, R) \
-  template class accuracy<T>;    \
-  template void multiply_by_matrix(solver_call<T>&, const T*, T*);
+#define ZEB_INSTANTIATE(p, T, R)                                   \
+  template class accuracy<T>;                                      \
+  template void multiply_by_matrix(solver_call<T>&, const T*, T*); \
+  template array<double> sizes_of_terms(solver_call<T>&, const T*);
 ZEB_FOR_ALL_TYPES(ZEB_INSTANTIATE)
 
 }  // namespace zeb::direct_solver

@@ -14,6 +14,10 @@ namespace zeb::direct_solver {
 template <class T>
 void multiply_by_matrix(solver_call<T>& call, const T* x, T* y);
 
+/// |op(A)| |x| for one column.
+template <class T>
+array<double> sizes_of_terms(solver_call<T>& call, const T* x);
+
 /// Of corrections, and of those in a row that an inexact column may get in vain, since they leave
 /// more than the share `most_left` of its error.
 struct correction_limits {
@@ -62,6 +66,10 @@ class accuracy {
   /// 0 or ZEB_KIV_INACCURATE, by the best of each column.
   int verdict() const;
 
+  /// Where values have outgrown the scale factors: the columns whose product with the matrix rounds
+  /// so much that they may be nothing but rounding.
+  array<int> drowned_columns() const;
+
   /// Whether that says anything of the factor: any factor solves for zeros.
   bool tests_factor() const;
 
@@ -83,6 +91,7 @@ class accuracy {
     bool is_in_x = true;
     int idle_steps = 0;       ///< The last corrections, as far as they have not gained enough.
     bool has_digits = false;  ///< Those that CGS is asked for.
+    bool drowns_b = false;    ///< See drowned_columns.
   };
 
   array<column_record> measure();
@@ -94,6 +103,7 @@ class accuracy {
   bool is_right_to_rounding(const column_record& column) const;
   bool is_finished(const column_record& column, const correction_limits& most) const;
   bool is_tolerable(const column_record& column) const;
+  bool may_be_unsolvable(const column_record& column) const;
   bool is_inexact(const column_record& column) const;
   template <class Predicate>
   array<int> columns_where(Predicate holds) const;

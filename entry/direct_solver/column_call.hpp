@@ -5,8 +5,8 @@
 
 namespace zeb::direct_solver {
 
-/// While it lives, the solver's records speak of these columns. In the end they speak of the whole
-/// call again, and keep only the steps that were done.
+/// While it lives, the solver's records speak of these columns, and in the end of the whole call
+/// again. Only the steps that were done stay as they are.
 template <class T>
 class column_call : public solver_call<T> {
  public:
@@ -20,15 +20,13 @@ class column_call : public solver_call<T> {
 
   column_call(const column_call&) = delete;
 
-  ~column_call() {
-    const int steps = this->state.params[ZEB_KIV_STEPS_DONE];
-    publish(whole_);
-    this->state.params[ZEB_KIV_STEPS_DONE] = steps;
-  }
+  ~column_call() { publish(whole_); }
 
  private:
   static void publish(const solver_call<T>& call) {
+    const int steps = call.state.params[ZEB_KIV_STEPS_DONE];
     publish_for_solve(call, call.factor(), call.state, call.state.context);
+    call.state.params[ZEB_KIV_STEPS_DONE] = steps;
   }
 
   const solver_call<T>& whole_;

@@ -175,6 +175,7 @@ int examine_values(solver_call<T>& call) {
   if (!survey.tells_rows_apart() && survey.reference_size(false, spread) > widest_spread<R>()) {
     survey.start_over(state.nrows);
     survey_values(call, survey);
+    call.factor().has_outgrown_scale = true;
   }
   const int digits = call.factoring.perturbation;
   const R share = digits == 0 ? default_perturbation<R>(state.type, call.factoring.most_steps)

@@ -63,22 +63,48 @@ std::size_t fingerprint_of(const accuracy<T>& check) {
       {reinterpret_cast<const char*>(weights.data()), weights.bytes()});
 }
 
-/// Solves for the product with numbers from 1 to 2, so that every row takes part. They are random,
-/// since simple ones may leave nothing to round. The result must be better than a caller's, whose b
-/// may be harder.
+/// A solve for the product with numbers from 1 to 2, so that every row takes part. They are random,
+/// since simple ones may leave nothing to round.
+template <class T>
+class trial {
+ public:
+  explicit trial(const solver_call<T>& whole)
+      : numbers_(whole.state.nrows),
+        b_(numbers_.size()),
+        x_(numbers_.size()),
+        call_(whole, 1, b_.data(), x_.data()) {
+    std::minstd_rand random;
+    for (T& number : numbers_) {
+      number = 1 + static_cast<real_t<T>>(random()) / std::minstd_rand::max();
+    }
+    call_.msglvl = 0;
+    multiply_by_matrix(call_, numbers_.data(), call_.b);
+    // A factor on disk may be unreadable, but the caller's own solve will report that.
+    if (plain_solve<T>({.call = call_, .b = call_.b, .x = call_.x}) != 0) throw std::bad_alloc();
+  }
+
+  solver_call<T>& call() { return call_; }
+
+  bool has_found_numbers() const {
+    constexpr double few = 0.001;
+    return std::ranges::equal(x_, numbers_,
+                              [](T found, T number) { return cabs1(found - number) <= few; });
+  }
+
+ private:
+  array<T> numbers_, b_, x_;
+  column_call<T> call_;
+};
+
+/// The result must be better than a caller's, whose b may be harder.
 template <class T>
 bool passes_trial(const solver_call<T>& call, std::size_t tested_with) {
-  const array<T> b(call.state.nrows), x(call.state.nrows);
-  std::minstd_rand numbers;
-  for (T& element : x) element = 1 + static_cast<real_t<T>>(numbers()) / std::minstd_rand::max();
-  column_call<T> trial(call, 1, b.data(), x.data());
-  trial.msglvl = 0;
-  multiply_by_matrix(trial, trial.x, trial.b);
-  // A factor on disk may be unreadable, but the caller's own solve will report that.
-  if (plain_solve<T>({.call = trial, .b = trial.b, .x = trial.x}) != 0) throw std::bad_alloc();
-  const accuracy<T> check(trial);
+  trial<T> trial(call);
+  const accuracy<T> check(trial.call());
   // Who passes other values by now wants the factor as it is.
-  return check.verdict() == ZEB_KIV_SUCCESS || fingerprint_of(check) != tested_with;
+  if (fingerprint_of(check) != tested_with) return true;
+  return check.verdict() == ZEB_KIV_SUCCESS &&
+         (!call.factor().has_outgrown_scale || trial.has_found_numbers());
 }
 
 }  // namespace
@@ -109,9 +135,22 @@ bool is_proven(const solver_call<T>& call) {
   return !factor.has_failed;
 }
 
+template <class T>
+bool is_regular(const solver_call<T>& call) {
+  std::optional<bool>& known = call.factor().is_regular;
+  if (!known) {
+    unless_refused(ZEB_KIV_NO_MEMORY, [&] {
+      known = trial<T>(call).has_found_numbers();
+      return ZEB_KIV_SUCCESS;
+    });
+  }
+  return known.value_or(false);
+}
+
 #define ZEB_INSTANTIATE(p, T, R)                                                \
   template void note_plain_solution(const solver_call<T>&, const accuracy<T>&); \
-  template bool is_proven(const solver_call<T>&);
+  template bool is_proven(const solver_call<T>&);                               \
+  template bool is_regular(const solver_call<T>&);
 ZEB_FOR_ALL_TYPES(ZEB_INSTANTIATE)
 
 }  // namespace zeb::direct_solver

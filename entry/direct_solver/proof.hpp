@@ -17,4 +17,9 @@ void note_plain_solution(const solver_call<T>& call, const accuracy<T>& check);
 template <class T>
 bool is_proven(const solver_call<T>& call);
 
+/// Whether the factor is that of a regular matrix, so that a solve finds numbers that are known.
+/// This takes a solve, but only one for each factor.
+template <class T>
+bool is_regular(const solver_call<T>& call);
+
 }  // namespace zeb::direct_solver

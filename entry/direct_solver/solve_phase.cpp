@@ -7,6 +7,7 @@
 
 #include "entry/direct_solver/improvement.hpp"
 #include "entry/direct_solver/proof.hpp"
+#include "entry/direct_solver/rounding.hpp"
 #include "entry/direct_solver/solve_routes.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/scratch.hpp"
@@ -40,7 +41,13 @@ int check_and_improve(solver_call<T>& call) {
   accuracy<T> check(call, tolerance_of(call));
   if (const int error = refine(call, check)) return error;
   if (is_plain(call)) note_plain_solution(call, check);
-  return check.verdict();
+  if (const int error = check.verdict()) return error;
+  const array<int> drowned = check.drowned_columns();
+  if (drowned.empty() || is_regular(call)) return ZEB_KIV_SUCCESS;
+  for (const int column : drowned) {
+    if (const int error = check_against_rounding(call, check.weights(), column)) return error;
+  }
+  return ZEB_KIV_SUCCESS;
 }
 
 /// Round a complement no diagonal step stands between the forward and the backward one, so the two

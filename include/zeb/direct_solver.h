@@ -249,7 +249,10 @@ enum {
 ///   - if the backward error stays above 1000 times epsilon, or more for a row of more than 1000
 ///     entries, in proportion to them; with neither refinement nor a perturbed pivot, above the
 ///     root of epsilon; with CGS, above ten times what its digits allow;
-///   - if after a perturbed pivot the residual stays above |b| / 1000;
+///   - if after a perturbed pivot the residual stays above |b| / 1000; where new values have
+///     outgrown the scale factors, also without one, unless x is right to rounding;
+///   - if they have outgrown them, and rounding may have made x: so it does in a network that has
+///     lost its ground;
 ///   - if CGS leaves a residual of which the factor would make a larger correction of x than its
 ///     digits allow, unless x is right to rounding.
 ///

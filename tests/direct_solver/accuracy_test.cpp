@@ -14,7 +14,7 @@ constexpr int serial = ZEB_KIV_SOLVE_SERIAL, levels = ZEB_KIV_SOLVE_LEVELS,
 
 template <class T>
 solver<T>& recommended(solver<T>& s) {
-  zeb_kiv_vortane_recommended(s.type, 0, s.parameters.data());
+  zeb_kiv_vortane_recommended(s.type, std::is_same_v<real_t<T>, float>, s.parameters.data());
   return s;
 }
 
@@ -504,7 +504,8 @@ struct conductor {
 };
 
 /// Solved for the currents that enter at the nodes, it gives their voltages.
-csr_matrix<double> circuit(int nodes, const std::vector<conductor>& conductors) {
+template <class T = double>
+csr_matrix<T> circuit(int nodes, const std::vector<conductor>& conductors) {
   matrix<double> sums(nodes, nodes, 0, 0);
   for (const auto& [from, to, conductance] : conductors) {
     sums(from, from) += conductance;
@@ -513,10 +514,10 @@ csr_matrix<double> circuit(int nodes, const std::vector<conductor>& conductors) 
     sums(from, to) -= conductance;
     sums(to, from) -= conductance;
   }
-  csr_matrix<double> a{nodes, nodes};
+  csr_matrix<T> a{nodes, nodes};
   for (int i = 0; i < nodes; ++i) {
     for (int j = 0; j < nodes; ++j) {
-      if (sums(i, j) != 0) a.append(j, sums(i, j));
+      if (sums(i, j) != 0) a.append(j, T(sums(i, j)));
     }
     a.end_row();
   }
@@ -665,6 +666,102 @@ TEST(accuracy, closed_switches_hide_no_weak_conductor) {
       EXPECT_EQ(s.run(23, b, x), 0);
       EXPECT_EQ(s.parameters[ZEB_KIV_PERTURBED], replaced) << describe(type, perturbation);
       for (int i = 0; i < 6; ++i) EXPECT_NEAR(x(i, 0), 100, 1) << describe(type, perturbation, i);
+    }
+  }
+}
+
+// Without a ground there is nowhere for a current to go. The pivot that should tell so is nothing
+// but rounding, but as large as one of a weak conductor could be.
+TYPED_TEST(measured_solve, closed_switches_hide_no_missing_ground) {
+  using T = TypeParam;
+  constexpr int nodes = 30;
+  std::vector<conductor> chain;
+  for (int i = 1; i < nodes; ++i) chain.push_back({i, i - 1, 1.0 + i % 4});
+  const csr_matrix<T> before = circuit<T>(nodes, chain);
+  for (int i = 2; i < nodes - 1; i += 7) {
+    chain[i].conductance = std::is_same_v<real_t<T>, float> ? 300 : 1e6;
+  }
+  const csr_matrix<T> after = circuit<T>(nodes, chain);
+  for (const int type : matrix_types<T>()) {
+    if (direct_solver::is_positive_definite(type)) continue;
+    for (const solver_settings& settings :
+         {solver_settings{},
+          {{ZEB_KIV_MOST_STEPS, 0}},
+          {{ZEB_KIV_SOLVE_PATH, context}},
+          {{ZEB_KIV_OUT_OF_CORE, ZEB_KIV_PANEL_STORE}, {ZEB_KIV_MEMORY_KIB, 20}}}) {
+      solver<T> s(type, before);
+      recommended(s).set(settings);
+      ASSERT_EQ(s.run(12), 0);
+      s.set_matrix(after);
+      ASSERT_EQ(s.run(22), 0);
+      for (const int system : {0, 1, 2}) {
+        SCOPED_TRACE(describe(type, settings.empty() ? 0 : settings[0].first, system));
+        s.set({{ZEB_KIV_SYSTEM, system}});
+        matrix<T> b(nodes, 2, T{0}, 0), x = b;
+        b(0, 0) = b(0, 1) = 1;
+        b(nodes - 1, 0) = b(nodes - 1, 1) = -1;
+        EXPECT_EQ(s.run(33, b, x), 0);
+        b(nodes - 1, 1) = 0;
+        EXPECT_EQ(s.run(33, b, x), ZEB_KIV_INACCURATE);
+      }
+    }
+  }
+}
+
+// A step of an interior-point method: barrier terms far apart, and a constraint that is the sum of
+// two others but for its right-hand side. Elimination makes the rounding grow.
+TEST(accuracy, barriers_hide_no_contradiction) {
+  constexpr int n = 24, constraints = 8;
+  for (int seed = 0; seed < 12; ++seed) {
+    const auto constraint = [&](int row, int column) {
+      return std::round(2 * scatter_at(row + 50 * seed, column));
+    };
+    const auto program = [&](double decades) {
+      csr_matrix<double> a{n + constraints, n + constraints};
+      for (int i = 0; i < a.rows; ++i) {
+        if (i < n) a.append(i, std::pow(10, decades * scatter_at(seed, i)));
+        for (int j = i < n ? n : 0; j < (i < n ? a.rows : n); ++j) {
+          const int row = std::max(i, j) - n, column = std::min(i, j);
+          a.append(
+              j, row > 0 ? constraint(row, column) : constraint(1, column) + constraint(2, column));
+        }
+        a.end_row();
+      }
+      return a;
+    };
+    solver<double> s(seed % 2 == 0 ? -2 : 11, program(0));
+    ASSERT_EQ(recommended(s).run(12), 0);
+    s.set_matrix(program(8));
+    matrix<double> b(n + constraints, 1, 1, 0), x = b;
+    EXPECT_EQ(s.run(23, b, x), ZEB_KIV_INACCURATE) << seed;
+  }
+}
+
+// A weak ground is enough. The product with x loses 46 of 53 bits, but x has most of its digits.
+TEST(accuracy, a_weak_ground_holds_closed_switches) {
+  constexpr int nodes = 8;
+  const double strong = 0x1p22, weak = 0x1p-22;
+  std::vector<conductor> chain = {{0, ground, weak}};
+  for (int i = 1; i < nodes; ++i) chain.push_back({i, i - 1, weak});
+  const csr_matrix<double> before = circuit(nodes, chain);
+  for (int i = 2; i < nodes; ++i) chain[i].conductance = strong;
+  for (const int type : {-2, 11}) {
+    solver<double> s(type, before);
+    ASSERT_EQ(recommended(s).run(12), 0);
+    const csr_matrix<double> after = circuit(nodes, chain);
+    s.set_matrix(after);
+    ASSERT_EQ(s.run(22), 0);
+    // Huge voltages leave room for the closer look, and twice the values need a correction.
+    for (const auto& [current, times] : {std::pair{0x1p600, 1}, {1.0, 2}}) {
+      const double growth = times;  // No lambda captures a structured binding.
+      s.set_matrix(with_values(after, [&](int, int, double value) { return growth * value; }));
+      matrix<double> b(nodes, 1, 0, 0), x = b;
+      b(0, 0) = growth * current;
+      EXPECT_EQ(s.run(33, b, x), 0) << describe(type, growth);
+      EXPECT_EQ(s.parameters[ZEB_KIV_STEPS_DONE] > 0, growth > 1);
+      for (int i = 0; i < nodes; ++i) {
+        EXPECT_NEAR(x(i, 0) / (strong * current), 1, 0.05) << describe(type, growth, i);
+      }
     }
   }
 }

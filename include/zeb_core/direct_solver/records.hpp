@@ -111,12 +111,14 @@ struct factor_status {
   int pivoting = 0;                         ///< Parameter 20 as the factorization had it: 0 or 1.
   int perturbation = 0;                     ///< Parameter 9, likewise.
   int perturbed = 0, positive = 0, negative = 0;
-  bool values_saved = false;  ///< The fused route's saved values belong to this factor.
+  bool has_outgrown_scale = false;  ///< Its values are far larger than the scale factors expect.
+  bool values_saved = false;        ///< The fused route's saved values belong to this factor.
   /// Of A and of its transpose: a fingerprint of the values for which an unrefined solution was
   /// good, and whether no other needs a measure.
   std::array<std::optional<std::size_t>, 2> tested_with = {};
   std::array<bool, 2> is_proven = {};
-  bool has_failed = false;  ///< One was not good.
+  bool has_failed = false;              ///< One was not good.
+  std::optional<bool> is_regular = {};  ///< As far as that was asked for.
 };
 
 template <class T>
