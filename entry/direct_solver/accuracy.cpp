@@ -35,6 +35,11 @@ constexpr double least_reduction = 1000;
 /// matrix rounds by more than this share of b. That of a large network may do so by little.
 constexpr double suspicious = 1e-6;
 
+/// In a small system corrections may gain after several in vain, since together they soon span the
+/// space. With up to 100 unknowns in units far apart and several replaced pivots, one system in 15
+/// came out wrong where the first in vain was the last; with 100 to 260, one in 400.
+constexpr int few_rows = 100;
+
 template <class T>
 constexpr double epsilon = std::numeric_limits<real_t<T>>::epsilon();
 
@@ -236,7 +241,10 @@ bool accuracy<T>::measure_gain(const correction_limits& most) {
     if (by_rows && !is_good(now[j])) after = INFINITY;
 
     const double enough = is_inexact(best) ? most.most_left : 0.5;
-    const int idle_steps = after <= enough * before ? 0 : best.idle_steps + 1;
+    // Where a replaced pivot has moved x, its row may gain long before the residual does.
+    const bool row_gains = is_inexact(best) && is_tolerable(best) &&
+                           now[j].error_by_rows <= enough * best.error_by_rows;
+    const int idle_steps = row_gains || after <= enough * before ? 0 : best.idle_steps + 1;
     const bool is_better = after < before;
     if (is_better) best = now[j];
     best.is_in_x = is_better;
@@ -370,7 +378,7 @@ bool accuracy<T>::is_right_to_rounding(const column_record& column) const {
 template <class T>
 bool accuracy<T>::is_finished(const column_record& column, const correction_limits& most) const {
   return is_right_to_rounding(column) || std::isnan(column.error) ||
-         column.idle_steps >= (is_inexact(column) ? most.idle_steps : 1);
+         column.idle_steps >= (may_gain_later(column) ? most.idle_steps : 1);
 }
 
 template <class T>
@@ -424,6 +432,13 @@ template <class T>
 bool accuracy<T>::is_inexact(const column_record& column) const {
   return !is_tolerable(column) ||
          (call_.factor().perturbed > 0 && column.error > good_enough * epsilon<T>);
+}
+
+/// Where the matrix is singular, b may have a part that no x makes up for, and all corrections of a
+/// tolerable x are in vain.
+template <class T>
+bool accuracy<T>::may_gain_later(const column_record& column) const {
+  return !is_tolerable(column) || (is_inexact(column) && call_.state.nrows <= few_rows);
 }
 
 template <class T>

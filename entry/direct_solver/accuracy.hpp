@@ -18,8 +18,8 @@ void multiply_by_matrix(solver_call<T>& call, const T* x, T* y);
 template <class T>
 array<double> sizes_of_terms(solver_call<T>& call, const T* x);
 
-/// Of corrections, and of those in a row that an inexact column may get in vain, since they leave
-/// more than the share `most_left` of its error.
+/// Of corrections, and of those in a row that a column may get in vain while later ones may gain.
+/// For an inexact one they are in vain if they leave more than the share `most_left` of its error.
 struct correction_limits {
   int steps, idle_steps;
   double most_left;
@@ -42,7 +42,8 @@ class accuracy {
 
   /// Measures x after a correction. Returns whether a column is better than ever. The correction
   /// was in vain for one that keeps more than half of its error, or if it is still inexact, more
-  /// than the limits allow. A column that was finished stays as it was, as it would alone.
+  /// than the limits allow, in its worst row too. A column that was finished stays as it was, as it
+  /// would alone.
   bool measure_gain(const correction_limits& most);
 
   /// Measures x after CGS, and forgets what is known of an earlier one, even if that was better.
@@ -105,6 +106,7 @@ class accuracy {
   bool is_tolerable(const column_record& column) const;
   bool may_be_unsolvable(const column_record& column) const;
   bool is_inexact(const column_record& column) const;
+  bool may_gain_later(const column_record& column) const;  ///< After corrections in vain.
   template <class Predicate>
   array<int> columns_where(Predicate holds) const;
 

@@ -766,6 +766,50 @@ TEST(accuracy, a_weak_ground_holds_closed_switches) {
   }
 }
 
+// Without a ground the currents must add up to nothing. Those with 13 digits do not quite, and no
+// correction makes up for it.
+TEST(accuracy, corrections_end_where_the_rest_of_b_is_out_of_reach) {
+  constexpr int nodes = 200, columns = 10;
+  std::vector<conductor> chain;
+  for (int i = 1; i < nodes; ++i) chain.push_back({i, i - 1, 1});
+  const csr_matrix<double> a = circuit(nodes, chain);
+  const matrix<double> currents = times(a, random_matrix<double>(nodes, columns));
+  matrix<double> b(nodes, columns, 0, 0), x = b;
+  b.fill([&](int i, int j) { return std::round(currents(i, j) * 1e13) / 1e13; });
+  for (const int type : {-2, 11}) {
+    solver<double> s(type, a);
+    ASSERT_EQ(recommended(s).run(12), 0);
+    EXPECT_GT(s.parameters[ZEB_KIV_PERTURBED], 0) << type;
+    EXPECT_EQ(s.run(33, b, x), 0) << type;
+    EXPECT_LE(s.parameters[ZEB_KIV_STEPS_DONE], 5 * columns) << type;
+  }
+}
+
+// A weak conductor's pivot is replaced, and x is all wrong though its error is near rounding. Until
+// the last correction only the row of that pivot gains.
+TEST(accuracy, corrections_go_on_while_a_row_gains) {
+  constexpr int nodes = 150;
+  std::vector<conductor> conductors = {{0, ground, 0.01}, {0, 1, 1e-6}, {1, 2, 1e-6},
+                                       {2, 3, 1e6},       {3, 4, 1e-6}, {0, 6, 1e-3}};
+  for (int i = 7; i < nodes; ++i) conductors.push_back({i, i - 1, 1e-3});
+  conductors.push_back({3, 5, 1e-3});
+  const csr_matrix<double> before = circuit(nodes, conductors);
+  conductors.back().conductance = 1e6;
+  const csr_matrix<double> after = circuit(nodes, conductors);
+  for (const int type : {-2, 11}) {
+    for (const int perturbation : {1, 3}) {
+      solver<double> s(type, before);
+      ASSERT_EQ(recommended(s).set({{ZEB_KIV_PERTURBATION, perturbation}}).run(12), 0);
+      s.set_matrix(after);
+      matrix<double> b(nodes, 1, 0, 0), x = b;
+      b(0, 0) = 1;
+      EXPECT_EQ(s.run(23, b, x), 0);
+      EXPECT_GT(s.parameters[ZEB_KIV_PERTURBED], 0);
+      EXPECT_NEAR(x(5, 0), 100, 1) << describe(type, perturbation);
+    }
+  }
+}
+
 // Most of a grid has become 50 times as stiff, so that the old factor's x is several times too
 // large. Its residual is small all the same, and so are the first increments of the iteration. Or
 // it has become much softer, and the first run fails. Or its values are in other units as well, and
