@@ -20,19 +20,28 @@ namespace {
 // As when several hundred threads are inside a kernel at once, again and again.
 TEST(buffer_pool, lends_each_buffer_to_one_user_and_loses_none) {
   constexpr std::size_t users = 700;
+  const auto last_byte_of = [](void* buffer) -> char& {
+    return static_cast<char*>(buffer)[mebibyte - 1];
+  };
   core::buffer_pool pool(mebibyte);
   std::set<void*> ever_lent;
   for (int round = 0; round < 10; ++round) {
     std::set<void*> lent;
     for (std::size_t user = 0; user < users; ++user) lent.insert(pool.take());
     EXPECT_EQ(lent.size(), users);
-    for (void* const buffer : lent) pool.give_back(buffer);
+    for (void* const buffer : lent) {
+      last_byte_of(buffer) = 1;
+      pool.give_back(buffer);
+    }
     ever_lent.merge(lent);
   }
   EXPECT_LE(ever_lent.size(), users + core::buffer_pool::parking_places);
 
   pool.unmap_idle();
-  for (void* const buffer : ever_lent) EXPECT_NE(msync(buffer, mebibyte, MS_ASYNC), 0);
+  // A thread that starts late may have taken the room by now, but finds it empty.
+  for (void* const buffer : ever_lent) {
+    EXPECT_TRUE(msync(buffer, mebibyte, MS_ASYNC) != 0 || last_byte_of(buffer) == 0);
+  }
 }
 
 #ifdef ZEB_CAN_LIMIT_ADDRESS_SPACE
