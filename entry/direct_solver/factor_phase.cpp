@@ -143,12 +143,15 @@ void survey_values(solver_call<T>& call, value_survey<T>& survey) {
 }
 
 /// Without pairs of pivots LU may meet one zero after another, and each multiplies the rounding by
-/// the inverse of what replaces it. Where refinement has the steps to make up for that, LU
-/// therefore replaces small pivots by more than the others do.
+/// the inverse of what replaces it. So LU replaces small pivots by more than the others do, unless
+/// refinement has too few steps to make up for that. The steps do not count if the factor serves
+/// complements, partial solves or the inverse: nothing refines these, and the rounding would stay.
 template <class R>
-R default_perturbation(int type, int most_steps) {
+R default_perturbation(const solver_state_base& state, int most_steps) {
   constexpr int enough_steps = 5;
-  const bool replaces_by_more = is_unsymmetric(type) && most_steps >= enough_steps;
+  const bool is_refined = state.ns == 0 && !state.settings.inverse;
+  const bool replaces_by_more =
+      is_unsymmetric(state.type) && (!is_refined || most_steps >= enough_steps);
   return std::pow(std::numeric_limits<R>::epsilon(), R(replaces_by_more ? 0.4 : 0.5));
 }
 
@@ -178,7 +181,7 @@ int examine_values(solver_call<T>& call) {
     call.factor().has_outgrown_scale = true;
   }
   const int digits = call.factoring.perturbation;
-  const R share = digits == 0 ? default_perturbation<R>(state.type, call.factoring.most_steps)
+  const R share = digits == 0 ? default_perturbation<R>(state, call.factoring.most_steps)
                               : static_cast<R>(std::pow(10.0, -digits));
   state.pivot_threshold = share * survey.reference_size(false, spread);
   state.marked_pivot_threshold = share * survey.reference_size(true, spread);

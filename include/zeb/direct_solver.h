@@ -67,11 +67,11 @@ enum {
   ZEB_KIV_MOST_STEPS = 7,
   /// F. A pivot below delta times the cube root of epsilon (LU: the root) is replaced by +-delta,
   /// unless the type is positive definite. A value k makes delta 10^-k times the largest entry of
-  /// the scaled matrix; 0 stands for the root of epsilon, or epsilon to the power of 0.4 for LU if
-  /// ZEB_KIV_MOST_STEPS is 5 or more. Where new values have outgrown the scale factors, the largest
-  /// entry of the smallest row counts instead; where nothing is scaled or rows are marked, at most
-  /// a thousand times that (single precision: 20 times). On the context route marked rows have a
-  /// delta of their own.
+  /// the scaled matrix; 0 stands for the root of epsilon, or for LU epsilon to the power of 0.4 if
+  /// ZEB_KIV_MOST_STEPS is 5 or more, if rows are marked or with ZEB_KIV_INVERSE. Where new values
+  /// have outgrown the scale factors, the largest entry of the smallest row counts instead; where
+  /// nothing is scaled or rows are marked, at most a thousand times that (single precision: 20
+  /// times). On the context route marked rows have a delta of their own.
   ZEB_KIV_PERTURBATION = 9,
   /// S. 0 solves with A, 1 with its conjugate transpose, 2 with its transpose.
   ZEB_KIV_SYSTEM = 11,

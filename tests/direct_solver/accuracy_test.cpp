@@ -647,6 +647,35 @@ TEST(accuracy, a_small_marked_row_hides_no_zero_pivot_of_another) {
   }
 }
 
+// How often a whole solve may be refined must not decide how well the others fare.
+TEST(accuracy, what_nothing_refines_needs_no_refinement_steps) {
+  constexpr int n = 30;
+  const auto unit_of = [](int i) { return 1 + i % 4 * 0.3; };
+  const csr_matrix<double> a = duct(n, unit_of);
+  const auto with = [](solver<double>& s, int entry, int value) -> solver<double>& {
+    return recommended(s).set({{ZEB_KIV_MOST_STEPS, 0}, {entry, value}});
+  };
+
+  solver<double> split(11, duct(n + 2, unit_of)), partial(11, a), inverse(11, a);
+  matrix<double> complement(2, 2, NAN, 0);
+  with(split, ZEB_KIV_SCHUR, 1).mark({0, n + 1});
+  EXPECT_EQ(split.run(12, nullptr, complement.data()), 0);
+  EXPECT_NEAR(complement(1, 1), std::pow(unit_of(n + 1), 2), 1e-3);
+
+  matrix<double> wave(n, 1, 0, 0), x = wave;
+  wave.fill([](int i, int) { return 1 + i % 5; });
+  matrix<double> b = times(a, wave);
+  EXPECT_EQ(with(partial, ZEB_KIV_PARTIAL, 3).mark({0, n - 1}).run(13, b, x), 0);
+  EXPECT_NEAR(x(0, 0), wave(0, 0), 1e-3);
+  EXPECT_NEAR(x(n - 1, 0), wave(n - 1, 0), 1e-3);
+
+  EXPECT_EQ(with(inverse, ZEB_KIV_INVERSE, 1).run(12), 0);
+  EXPECT_EQ(zeb_kiv_vortane_diagonals(inverse.handle.data(), nullptr, nullptr, x.data()), 0);
+  for (int i = 0; i < n; ++i) {
+    EXPECT_NEAR(x(i, 0) * std::pow(unit_of(i), 2), i % 3 == 1 ? -1 : 0, 1e-3) << i;
+  }
+}
+
 // Closed switches leave so little of the weak conductors that their pivot looks like rounding
 // beside those of the switches. It is sound all the same. If the caller has it replaced, the first
 // corrections bring the error near rounding, but only later ones mend x.
