@@ -86,7 +86,11 @@ enum {
   /// F. Types -2, -4 and 6: 0 or 2 pivots on the diagonal, else by Bunch and Kaufman's rule.
   ZEB_KIV_PIVOTING = 20,
   /// Out. The inertia: the numbers of positive and negative eigenvalues, for types 2, -2, 4 and -4.
-  /// A zero eigenvalue counts as either. A complement that is not factorized is left out.
+  /// One that is zero but for rounding counts as either. A complement that is not factorized is
+  /// left out. With new values under an old analysis, a nearly singular matrix may get other signs
+  /// wrong too, although no pivot was replaced. A solve for a random b warns of that, if it is the
+  /// first with the factor and ZEB_KIV_MOST_STEPS is 0: where the report has a backward error above
+  /// 100 times epsilon, analyse again.
   ZEB_KIV_POSITIVE = 21,
   ZEB_KIV_NEGATIVE = 22,
   /// F. 1: a NaN among the values is the error ZEB_KIV_NAN.
