@@ -203,14 +203,15 @@ enum {
   ZEB_KIV_WRONG_PHASE = -23,       ///< No analysis, or no sound factor under this number.
   ZEB_KIV_SINGULAR_PATTERN = -24,  ///< No order of the rows fills the diagonal.
   ZEB_KIV_BAD_PIVOT = -25,         ///< Not finite, or zero where nothing is perturbed.
-  /// x is delivered, but see zeb_kiv_vortane. With new values under an old analysis, as in Newton's
-  /// method, first repeat the call with ZEB_KIV_ANALYSE_TO_SOLVE. Where this solver's pivots are
-  /// not enough, sparse QR solves a real system: a nearly singular one of order 1374 ends here at a
-  /// backward error of 2e-9, and there at 1e-16. See zeb/sparse/qr.h.
-  ZEB_KIV_INACCURATE = -26
+  ZEB_KIV_INACCURATE = -26         ///< x is delivered, but is not good enough: see zeb_kiv_vortane.
 };
 
 /// Runs one phase on a square matrix of order n in CSR, and stores 0 or an error.
+///
+/// An error of 0 promises that x is the exact solution of a system that is nearly yours. It
+/// promises nothing where x is not measured: if you ask for only a part of x or for a single step,
+/// and in some solves without refinement. After ZEB_KIV_INACCURATE, repeat the call with
+/// ZEB_KIV_ANALYSE_TO_SOLVE, and if that does not help, try sparse QR.
 ///
 ///   most_factors, matrix_number  1 and 1, unless several matrices share the pattern
 ///   type, n                      the same in every phase after the analysis
@@ -236,29 +237,31 @@ enum {
 /// a whole solve always need them. The matrix is never written, and an argument that a phase does
 /// not need is never touched.
 ///
-/// Pivots cannot leave their supernode, so a factor may be inexact. A whole solve is measured if
-/// ZEB_KIV_MOST_STEPS or ZEB_KIV_CGS_DIGITS is above 0, if a pivot was perturbed, and, unless the
-/// type is positive definite, until one with a new factor has passed without either; no other is.
-/// An easy b proves little of a factor on disk, or of one whose pivots or scale factors differ much
-/// in size, so the next call first solves once for a b of its own. A and its transpose are proven
-/// apart, a b of zeros proves neither, and after a failure nothing does. So pass the values that
-/// were factorized to the first two solves with a factor.
+/// What an error of 0 rests on:
 ///
-/// The measure is the backward error of each column: the largest |b - A x| over the largest
-/// |A| |x| + |b|, after every row has been divided by the sum of that row of |A|. x is refined if
-/// that is allowed, until each row for itself is right to a few roundings, or more in a large
-/// matrix: small elements of x need that. A step that makes x worse is taken back. The error is
-/// ZEB_KIV_INACCURATE
+///   - The measure is the backward error of each column: the largest |b - A x| over the largest
+///     |A| |x| + |b|, after every row has been divided by the sum of that row of |A|.
+///   - Its limit is 1000 times epsilon, and more for a row of more than 1000 entries, in proportion
+///     to them. With CGS it is ten times what the digits allow; with neither refinement, CGS nor a
+///     perturbed pivot, the root of epsilon.
+///   - After a perturbed pivot the residual must also be below |b| / 1000.
+///   - Where new values have outgrown the scale factors it must be so too, unless x is right to
+///     rounding. Nor may rounding have made x, as it does in a network that has lost its ground.
+///   - After CGS the factor must make no larger correction of the residual than the digits allow,
+///     unless x is right to rounding.
+///   - Pivots cannot leave their supernode, so a factor may be inexact. x is refined, if that is
+///     allowed, until each row for itself is right to a few roundings, or more in a large matrix:
+///     small elements of x need that. A step that makes x worse is taken back.
+///   - With neither refinement, CGS nor a perturbed pivot, x is measured until one solve with a new
+///     factor has passed, and never for a positive definite type. An easy b proves little of a
+///     factor on disk, or of one whose pivots or scale factors differ much in size, so the next
+///     call first solves once for a b of its own. A and its transpose are proven apart, a b of
+///     zeros proves neither, and after a failure nothing does. So pass the values that were
+///     factorized to the first two solves with a factor.
 ///
-///   - if the backward error stays above 1000 times epsilon, or more for a row of more than 1000
-///     entries, in proportion to them; with neither refinement nor a perturbed pivot, above the
-///     root of epsilon; with CGS, above ten times what its digits allow;
-///   - if after a perturbed pivot the residual stays above |b| / 1000; where new values have
-///     outgrown the scale factors, also without one, unless x is right to rounding;
-///   - if they have outgrown them, and rounding may have made x: so it does in a network that has
-///     lost its ground;
-///   - if CGS leaves a residual of which the factor would make a larger correction of x than its
-///     digits allow, unless x is right to rounding.
+/// A new analysis may help if the values have changed since the last one, as in Newton's method.
+/// Where this solver's pivots are not enough, sparse QR solves a real system: a nearly singular one
+/// of order 1374 ends here at a backward error of 2e-9, and there at 1e-16. See zeb/sparse/qr.h.
 ///
 /// The ordering is the same on every run, unless the loader finds METIS before this library's core;
 /// it is then right, but not repeatable.
