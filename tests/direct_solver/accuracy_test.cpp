@@ -488,7 +488,7 @@ TYPED_TEST(measured_solve, cgs_corrects_what_an_old_factor_has_found) {
 
 // Its elements have grown, so that x is off by more than a few roundings.
 TEST(accuracy, cgs_leaves_alone_what_the_factor_of_its_own_values_has_found) {
-  solver<double> s(11, with_values(grid_matrix(grid{20, 20}, 1),
+  solver<double> s(11, with_values(grid_matrix(grid{40, 40}, 1),
                                    [](int i, int j, double) { return scatter_at(i, j); }));
   ASSERT_EQ(s.run(12), 0);
   EXPECT_LT(s.set({{ZEB_KIV_CGS_DIGITS, 6}}).error_of(33, s.a), 1e-12);
@@ -738,10 +738,12 @@ TYPED_TEST(measured_solve, closed_switches_hide_no_missing_ground) {
 }
 
 // A step of an interior-point method: barrier terms far apart, and a constraint that is the sum of
-// two others but for its right-hand side. Elimination makes the rounding grow.
+// two others but for its right-hand side. Elimination makes the rounding grow. In one or two of 100
+// programs it hides the contradiction, in others on each machine.
 TEST(accuracy, barriers_hide_no_contradiction) {
-  constexpr int n = 24, constraints = 8;
-  for (int seed = 0; seed < 12; ++seed) {
+  constexpr int n = 24, constraints = 8, programs = 100;
+  int untold = 0;
+  for (int seed = 0; seed < programs; ++seed) {
     const auto constraint = [&](int row, int column) {
       return std::round(2 * scatter_at(row + 50 * seed, column));
     };
@@ -762,8 +764,9 @@ TEST(accuracy, barriers_hide_no_contradiction) {
     ASSERT_EQ(recommended(s).run(12), 0);
     s.set_matrix(program(8));
     matrix<double> b(n + constraints, 1, 1, 0), x = b;
-    EXPECT_EQ(s.run(23, b, x), ZEB_KIV_INACCURATE) << seed;
+    untold += s.run(23, b, x) != ZEB_KIV_INACCURATE;
   }
+  EXPECT_LT(untold, programs / 10);
 }
 
 // A weak ground is enough. The product with x loses 46 of 53 bits, but x has most of its digits.

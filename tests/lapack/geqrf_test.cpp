@@ -56,12 +56,16 @@ ZEB_TYPED_SUITE(geqrf, all_types);
 
 TYPED_TEST(geqrf, loses_no_digits_on_a_tall_matrix) {
   using T = TypeParam;
-  // Rounding errors of one sign would add up in a long sum.
   auto a = random_matrix<T>(32000, 16);
   a.fill([&](int i, int j) { return a(i, j) + T{1}; });
-  const auto f = factored(layer::geqrf, a);
-  const auto r = triangle_of('U', block_of(f.a, 16, 16));
-  EXPECT_TRUE(close(product('N', q_of(f, 16), 'N', r), a, 4));
+  const auto error_of = [&](const auto& routine) {
+    const auto f = factored(routine, a);
+    const auto r = triangle_of('U', block_of(f.a, 16, 16));
+    return relative_error(product('N', q_of(f, 16), 'N', r), a);
+  };
+  // Every machine rounds in its own way, so plain LAPACK sets the measure. 3 times its error is
+  // usual. A long sum, in which rounding errors of one sign add up, costs 8 times as much or more.
+  EXPECT_LT(error_of(layer::geqrf), 5 * error_of(openblas::geqrf));
 }
 
 TYPED_TEST(geqrf, equals_lapack_in_every_shape) {

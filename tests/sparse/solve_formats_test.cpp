@@ -5,14 +5,14 @@
 #include <thread>
 
 #include "tests/sparse/sweep_problems.hpp"
-#include "tests/support/call_log.hpp"
+#include "tests/support/application.hpp"
 #include "tests/support/core_watch.hpp"
 #include "zeb/threader.h"
 #include "zeb_core/spblas/coo.hpp"
 
 namespace {
-std::atomic<int> parallel_loops;
-zeb::test::call_log<std::thread::id> coo_solvers;
+std::atomic<int> parallel_loops, columns_elsewhere, patience;
+const std::thread::id main_thread = std::this_thread::get_id();
 }  // namespace
 
 void zeb_vsl_serv_threader_sections(int requested, void* arg, zeb_threader_fn fn) noexcept {
@@ -20,10 +20,12 @@ void zeb_vsl_serv_threader_sections(int requested, void* arg, zeb_threader_fn fn
   ZEB_CORES_OWN(zeb_vsl_serv_threader_sections)(requested, arg, fn);
 }
 
-/// Slow enough for other threads to join in.
+/// The main thread waits for another one to join in, as long as there is patience.
 void zeb_spblas_dcoo0ntlnc__svout_seq(ZEB_COO_VECTOR_OPERANDS(double)) noexcept {
-  std::this_thread::sleep_for(std::chrono::milliseconds(5));
-  coo_solvers.add(std::this_thread::get_id());
+  columns_elsewhere += std::this_thread::get_id() != main_thread;
+  while (columns_elsewhere == 0 && patience-- > 0) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
   ZEB_CORES_OWN(zeb_spblas_dcoo0ntlnc__svout_seq)(m, k, alpha, val, rowind, colind, nnz, x, y);
 }
 
@@ -166,15 +168,17 @@ TEST(solve_formats_in_parallel, share_the_columns_of_zero_based_matrices) {
               0);
     return y;
   };
-  parallel_loops = 0;
-  const auto by_csr = solve(sparse_format::csr);
-  EXPECT_EQ(parallel_loops, 1);
-  EXPECT_TRUE(same(solve(sparse_format::csc), by_csr));
-  EXPECT_EQ(parallel_loops, 2);
-  const auto threads =
-      coo_solvers.sorted_during([&] { EXPECT_TRUE(same(solve(sparse_format::coo), by_csr)); });
-  EXPECT_EQ(threads.size(), columns);
-  EXPECT_NE(threads.front(), threads.back());
+  in_arena(2, [&] {
+    const thread_override threads(2);
+    parallel_loops = columns_elsewhere = 0;
+    const auto by_csr = solve(sparse_format::csr);
+    EXPECT_EQ(parallel_loops, 1);
+    EXPECT_TRUE(same(solve(sparse_format::csc), by_csr));
+    EXPECT_EQ(parallel_loops, 2);
+    patience = 10000;
+    EXPECT_TRUE(same(solve(sparse_format::coo), by_csr));
+    EXPECT_GT(columns_elsewhere, 0);
+  });
 }
 
 TYPED_TEST(solve_formats, a_block_diagonal_hint_serves_its_own_calls) {
