@@ -31,6 +31,10 @@
 ///   be below k0. It suits many values. For a few that lie close together, measured by the whole
 ///   spectrum, it may give FAILED and print a line to standard error: take Krylov-Schur. A residual
 ///   is |A x - lambda B x| / |B x|, divided by the larger end of the interval. `x` may be null.
+///
+/// For 1000 values or more, the automatic choice is usually the contour method. Set Krylov-Schur
+/// for singular values, for the e of (I, A) or (B, A) as above, and for a covariance matrix: the
+/// contour method may run for minutes there, and may fail.
 #pragma once
 
 #include "zeb/sparse/codes.h"
