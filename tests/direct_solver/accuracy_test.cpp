@@ -1,5 +1,7 @@
 /// What an error of 0 vouches for, and what becomes of a solution that is not good enough.
 
+#include <numeric>
+
 #include "tests/direct_solver/solver.hpp"
 #include "tests/direct_solver/unbalanced.hpp"
 #include "tests/support/core_watch.hpp"
@@ -619,6 +621,35 @@ TEST(accuracy, the_unit_of_a_marked_row_hides_no_zero_pivot) {
       }
     }
   }
+}
+
+// Rows that moved would lose digits along each line of the flow, and nothing mends a partial solve.
+TEST(accuracy, a_strong_flow_by_central_differences_keeps_its_rows) {
+  constexpr int side = 89, n = side * side;
+  const csr_matrix<double> a = with_values(grid_matrix(grid{side, side}), [](int i, int j, double) {
+    const double volume = 1 + i % 3;
+    return (i == j ? 4 : i < j ? 49 : -51) / volume;
+  });
+  std::vector<int> face(side);
+  std::iota(face.begin(), face.end(), n - side);
+  solver<double> s(11, a);
+  recommended(s).mark(face).set({{ZEB_KIV_PARTIAL, 3}});
+  matrix<double> wanted(n, 1, 0, 0), x = wanted;
+  wanted.fill([](int i, int) { return 1 + i % 5; });
+  matrix<double> b = times(a, wanted);
+  EXPECT_EQ(s.run(13, b, x), 0);
+  for (const int i : face) EXPECT_NEAR(x(i, 0), wanted(i, 0), 1e-9);
+}
+
+// Factors that make all matched entries 1 would grow along each half, and mislead the pivots.
+TEST(accuracy, a_long_chain_is_scaled_evenly) {
+  constexpr int n = 1000;
+  const csr_matrix<double> a = with_values(grid_matrix(grid{n}), [](int i, int j, double) {
+    const double flow = std::min(i, j) < n / 2 ? -0.4 : 1.5;
+    return i == j ? 2 : i < j ? flow - 1 : -flow - 1;
+  });
+  solver<double> s(11, a);
+  EXPECT_LT(recommended(s).error_of(13, a), 1e-15);
 }
 
 // Nothing mends a partial solve. The zero pivots lie among the marked rows or inside, and the last

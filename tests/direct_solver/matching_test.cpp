@@ -5,6 +5,7 @@
 #include "tests/direct_solver/graphs.hpp"
 #include "tests/direct_solver/solver.hpp"
 #include "tests/support/core_watch.hpp"
+#include "tests/support/entries.hpp"
 #include "tests/support/test.hpp"
 
 namespace zeb::test {
@@ -327,6 +328,41 @@ TEST(matching, leaves_no_pressure_on_its_empty_diagonal) {
   zeb_kiv_vortane_recommended(11, 0, s.parameters.data());
   EXPECT_LT(s.error_of(13, a), 20 * epsilon<double>);
   EXPECT_EQ(s.parameters[ZEB_KIV_PERTURBED], 0);
+}
+
+// One equation says x' = v, the other holds the forces. In place their unknowns would fill in each
+// other's neighbours.
+TEST(matching, moves_the_rows_of_a_vibration) {
+  constexpr int side = 30, points = side * side;
+  constexpr double step = 3;
+  const csr_matrix<> stiffness = grid_matrix(grid{side, side});
+  csr_matrix<> a{2 * points, 2 * points, 1};
+  for (int i = 0; i < points; ++i) {
+    a.append(i, 1);
+    a.append(points + i, -step);
+    a.end_row();
+  }
+  for (int i = 0; i < points; ++i) {
+    stiffness.for_each_in_row(i, [&](int j, double x) { a.append(j, step * x); });
+    a.append(points + i, 1);
+    a.end_row();
+  }
+  solver<double> plain(11, a), moved(11, a, matched);
+  EXPECT_EQ(plain.run(11), 0);
+  EXPECT_EQ(moved.run(11), 0);
+  EXPECT_LT(2 * moved.report().factor_entries, plain.report().factor_entries);
+}
+
+// A grid of gyrators pulls both ways as a flow does, but its weak diagonal has both signs.
+TEST(matching, moves_the_rows_of_gyrators) {
+  constexpr int side = 30;
+  const csr_matrix<> a = with_values(grid_matrix(grid{side, side}), [](int i, int j, double) {
+    if (i == j) return i % 3 == 1 ? -0.003 : 0.003;
+    const double strength = std::abs(i - j) == 1 && std::min(i, j) % 2 == 0 ? 1 : 0.9;
+    return i < j ? strength : -strength;
+  });
+  solver<double> s(11, a, matched);
+  EXPECT_LT(s.error_of(13, a), 1e-13);
 }
 
 TEST(matching, marked_rows_stay_in_place_unscaled_and_come_last) {

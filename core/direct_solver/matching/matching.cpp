@@ -18,6 +18,9 @@ namespace {
 /// Of 8 to 32, this gave the most right answers round marked rows.
 constexpr double much_growth = 16;
 
+/// What the matching scales to less than 2^-10 has no say.
+constexpr double weak = 10;
+
 double spread_of(const array<double>& prices) {
   double lowest = std::numeric_limits<double>::infinity(), highest = -lowest;
   for (const double price : prices) {
@@ -33,7 +36,6 @@ double spread_of(const array<double>& prices) {
 /// take the place of prices that have grown.
 void forget_growth(const cost_matrix& costs, assignment& best) {
   constexpr int rounds = 10;
-  constexpr double weak = 10;  // What the matching scales to less than 2^-10 has no say.
   array<double> row_price(costs.n), column_price(costs.n, 0);
   for (int round = 0; round < rounds; ++round) {
     array<double> column_sum(costs.n, 0);
@@ -96,11 +98,10 @@ std::optional<assignment> largest_product(const matrix_magnitudes& a, bool mirro
 
   std::optional<assignment> best = cheapest_assignment(costs);
   if (!best) return std::nullopt;
-  // Growth costs digits long before it leaves the number range: where chains met in one point, a
-  // quarter of its exponents was still too much. Marked rows are not scaled, so what couples them
-  // to the others differs by as much as the prices.
-  const double widest = a.marks != nullptr ? much_growth : a.largest_exponent() / 6.0;
-  if (spread_of(best->column_price) > widest) forget_growth(costs, *best);
+  // Growth costs digits long before it leaves the number range, and misleads the choice of pivots.
+  // Marked rows are not scaled, so what couples them to the others differs by as much as the
+  // prices.
+  if (spread_of(best->column_price) > much_growth) forget_growth(costs, *best);
   for (int column = 0; column < a.n; ++column) best->column_price[column] -= log_largest[column];
   return best;
 }
@@ -218,6 +219,18 @@ border_sizes border_of(const matrix_magnitudes& a, bool is_symmetric, const arra
   return border;
 }
 
+/// Of a stored entry, or -1.
+int index_of(const matrix_magnitudes& a, int row, int column) {
+  const int* const end = a.ja + a.ia[row + 1] - 1;
+  const int* const found = std::lower_bound(a.ja + a.ia[row] - 1, end, column + 1);
+  return found == end || *found != column + 1 ? -1 : static_cast<int>(found - a.ja);
+}
+
+std::complex<double> entry_of(const matrix_magnitudes& a, int row, int column) {
+  const int index = index_of(a, row, column);
+  return index < 0 ? 0 : a.value(index);
+}
+
 /// What a row has in its own column, in that of the row before it in its cycle of the matching, and
 /// in that of the next, which is the matched entry.
 struct place_in_cycle {
@@ -229,12 +242,7 @@ struct place_in_cycle {
 /// taken alone, as if none depended on another. Longer rows may come later: the pressures of a flow
 /// then find nothing on their diagonal.
 place_in_cycle place_of(int row, const matrix_magnitudes& a, const assignment& logs) {
-  const auto entry = [&](int i, int j) -> std::complex<double> {
-    const int* const end = a.ja + a.ia[i + 1] - 1;
-    const int* const found = std::lower_bound(a.ja + a.ia[i] - 1, end, j + 1);
-    if (found == end || *found != j + 1) return 0;
-    return a.value(static_cast<int>(found - a.ja));
-  };
+  const auto entry = [&](int i, int j) { return entry_of(a, i, j); };
   const auto length = [&](int i) { return a.ia[i + 1] - a.ia[i]; };
   const int before = logs.row_of_column[row], after = logs.column_of_row[row];
   place_in_cycle place = {entry(row, row), entry(row, before), entry(row, after)};
@@ -279,9 +287,66 @@ double gain_in_place(const array<int>& cycle, const array<place_in_cycle>& place
   return gain + std::log2(std::abs(open.minor + closing.last_minor));
 }
 
+/// Whether no moved row has a weak entry on the diagonal, nor a cycle a smaller determinant in
+/// place.
+bool is_sound_in_place(const array<int>& next, const array<place_in_cycle>& places) {
+  const auto is_strong = [&](int row) { return std::abs(places[row].at) >= std::exp2(-weak); };
+  bool is_sound = true;
+  for_each_cycle(next, [&](const array<int>& cycle) {
+    if (cycle.size() < 2 || !is_sound) return;
+    is_sound = std::ranges::all_of(cycle, is_strong) && gain_in_place(cycle, places) >= 0;
+  });
+  return is_sound;
+}
+
+/// Whether the move takes the counterpart across the diagonal from an entry in at least every other
+/// row. To exchange neighbours does, and the ordering fills the gaps. To exchange partners does
+/// not, such as the real and the imaginary part of an unknown, or place and speed: those are best
+/// moved, also if some of them are marked.
+bool moves_neighbours(const matrix_magnitudes& a, const assignment& logs) {
+  constexpr int few_rows = 32;  // So few lose nothing by a move.
+  int moved = 0;
+  for (int row = 0; row < a.n; ++row) moved += logs.column_of_row[row] != row;
+  std::ptrdiff_t taken = 0;
+  a.for_each_entry([&](int row, int column, double) {
+    taken += index_of(a, column, row) >= 0;
+    taken -= index_of(a, logs.row_of_column[column], logs.column_of_row[row]) >= 0;
+  });
+  return moved > few_rows && 2 * taken > moved;
+}
+
+/// Whether in no moved row the couplings that act like its diagonal far outweigh it. A flow acts in
+/// opposite ways between two unknowns, so that the product of the two entries is negative.
+bool couples_in_opposite_ways(const matrix_magnitudes& a, const array<int>& next) {
+  constexpr double far = 6;  // In flows it is at most 1. With 25 random couplings lost digits.
+  for (int row = 0; row < a.n; ++row) {
+    if (next[row] == row) continue;
+    const std::complex<double> diagonal = entry_of(a, row, row);
+    double weight = 0;
+    for (int e = a.ia[row] - 1; e < a.ia[row + 1] - 1; ++e) {
+      const int other = a.ja[e] - 1;
+      if (other == row || a.is_marked(other)) continue;
+      const std::complex<double> back = entry_of(a, other, row) / entry_of(a, other, other);
+      weight += std::sqrt(a.value(e) / diagonal * back).real();
+    }
+    if (!(weight <= far)) return false;
+  }
+  return true;
+}
+
+/// In a strong flow by central differences the largest product exchanges neighbours all over the
+/// grid, and digits are lost along each line of the flow. In place its pivots are sound. None of
+/// what tells it changes when equations or unknowns are multiplied.
+bool is_flow(const matrix_magnitudes& a, const assignment& logs,
+             const array<place_in_cycle>& places) {
+  return is_sound_in_place(logs.column_of_row, places) && moves_neighbours(a, logs) &&
+         couples_in_opposite_ways(a, logs.column_of_row);
+}
+
 /// Round a ring of unknowns the largest product may move every row by one place. What is left is
 /// nearly a triangle, whose inverse can grow along the ring although the matrix is good. It does so
-/// if the determinant in place exceeds the product of the moved entries. Then the rows go back.
+/// if the determinant in place exceeds the product of the moved entries. Then the rows go back, as
+/// all do in a flow.
 void leave_rings_in_place(const matrix_magnitudes& a, assignment& logs) {
   // In binary digits. From 0 to 32 rings fared alike, but with 0 circuits had pivots replaced, and
   // with 8 more flows with distant couplings lost digits.
@@ -290,10 +355,10 @@ void leave_rings_in_place(const matrix_magnitudes& a, assignment& logs) {
   for (int row = 0; row < a.n; ++row) {
     if (logs.column_of_row[row] != row) places[row] = place_of(row, a, logs);
   }
+  const bool all_stay = is_flow(a, logs, places);
   for_each_cycle(logs.column_of_row, [&](const array<int>& cycle) {
     if (cycle.size() < 2) return;
-    const double gain = gain_in_place(cycle, places);
-    if (std::isnan(gain) || gain <= harmless) return;
+    if (!all_stay && !(gain_in_place(cycle, places) > harmless)) return;
     for (const int row : cycle) logs.column_of_row[row] = logs.row_of_column[row] = row;
   });
 }
