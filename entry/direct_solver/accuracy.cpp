@@ -40,6 +40,9 @@ constexpr double suspicious = 1e-6;
 /// came out wrong where the first in vain was the last; with 100 to 260, one in 400.
 constexpr int few_rows = 100;
 
+/// A row is all wrong if it is off by more than this share of its terms.
+constexpr double all_wrong = 0.001;
+
 template <class T>
 constexpr double epsilon = std::numeric_limits<real_t<T>>::epsilon();
 
@@ -378,7 +381,7 @@ bool accuracy<T>::is_right_to_rounding(const column_record& column) const {
 template <class T>
 bool accuracy<T>::is_finished(const column_record& column, const correction_limits& most) const {
   return is_right_to_rounding(column) || std::isnan(column.error) ||
-         column.idle_steps >= (may_gain_later(column) ? most.idle_steps : 1);
+         column.idle_steps >= (may_gain_later(column, most) ? most.idle_steps : 1);
 }
 
 template <class T>
@@ -435,10 +438,13 @@ bool accuracy<T>::is_inexact(const column_record& column) const {
 }
 
 /// Where the matrix is singular, b may have a part that no x makes up for, and all corrections of a
-/// tolerable x are in vain.
+/// tolerable x are in vain. But after replaced pivots, joint ones may mend only late a row that is
+/// small beside the others and all wrong.
 template <class T>
-bool accuracy<T>::may_gain_later(const column_record& column) const {
-  return !is_tolerable(column) || (is_inexact(column) && call_.state.nrows <= few_rows);
+bool accuracy<T>::may_gain_later(const column_record& column, const correction_limits& most) const {
+  const bool has_wrong_row = column.error_by_rows > all_wrong;
+  return !is_tolerable(column) || (is_inexact(column) && (call_.state.nrows <= few_rows ||
+                                                          (most.are_joint && has_wrong_row)));
 }
 
 template <class T>

@@ -23,6 +23,7 @@ array<double> sizes_of_terms(solver_call<T>& call, const T* x);
 struct correction_limits {
   int steps, idle_steps;
   double most_left;
+  bool are_joint = false;  ///< Each goes on from those before it.
 };
 
 template <class T>
@@ -106,7 +107,8 @@ class accuracy {
   bool is_tolerable(const column_record& column) const;
   bool may_be_unsolvable(const column_record& column) const;
   bool is_inexact(const column_record& column) const;
-  bool may_gain_later(const column_record& column) const;  ///< After corrections in vain.
+  /// After corrections in vain.
+  bool may_gain_later(const column_record& column, const correction_limits& most) const;
   template <class Predicate>
   array<int> columns_where(Predicate holds) const;
 

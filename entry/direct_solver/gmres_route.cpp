@@ -13,7 +13,11 @@
 namespace zeb::direct_solver {
 namespace {
 
-constexpr correction_limits most = {.steps = 30, .idle_steps = 10, .most_left = 0.9};
+constexpr correction_limits most = {
+    .steps = 30, .idle_steps = 10, .most_left = 0.9, .are_joint = true};
+
+/// Of the residual. A correction that takes less of it leaves nine tenths.
+constexpr double least_share = 0.4;
 
 /// The corrections of one column so far. Their images under the matrix are orthonormal, so that
 /// each step is the best that all of them together can do.
@@ -23,33 +27,37 @@ class joint_corrections {
   joint_corrections(solver_call<T>& call, const accuracy<T>& check) : call_(call), check_(check) {}
 
   /// Corrects x by one more. If its image is nothing but rounding beside the earlier ones, they are
-  /// forgotten and x stays. If it is so alone, as where the matrix is singular, x would only grow,
-  /// and the error is ZEB_KIV_INACCURATE.
+  /// forgotten and x stays. If no other is left either, as where the matrix is singular, x would
+  /// only grow, and the error is ZEB_KIV_INACCURATE.
   int add(T* residual) {
     const int n = call_.state.nrows;
     direction next = {array<T>(n), array<T>(n)};
     T* const correction = next.correction.data();
     T* const image = next.image.data();
-    const int error =
-        plain_solve<T>({.call = call_, .b = residual, .x = correction, .spare = image});
+    // After replaced pivots a good x may have a residual that stays, and would bring the same
+    // correction again. The last image brings a new one.
+    const bool goes_on =
+        was_in_vain_ && call_.factor().perturbed > 0 && check_.verdict() == ZEB_KIV_SUCCESS;
+    const array<T> last_image(goes_on ? n : 0);
+    for (std::size_t i = 0; i < last_image.size(); ++i) {
+      last_image[i] = known_.back().image[i] / static_cast<R>(check_.weights()[i]);
+    }
+    T* const source = goes_on ? last_image.data() : residual;
+    const int error = plain_solve<T>({.call = call_, .b = source, .x = correction, .spare = image});
     if (error != 0) return error;
     multiply_by_matrix(call_, correction, image);
-    const double noise = rounding * check_.size_of_terms(correction);
+    double noise = rounding * check_.size_of_terms(correction);
     weigh(image);
     weigh(residual);
 
-    // What little the first pass leaves may still lie along the earlier images.
-    for (int pass = 0; pass < 2; ++pass) {
-      for (const direction& known : known_) {
-        const T share = core::dotc(n, known.image.data(), 1, image, 1);
-        core::axpy(n, -share, known.image.data(), 1, image, 1);
-        core::axpy(n, -share, known.correction.data(), 1, correction, 1);
-      }
-    }
+    take_out_known(next);
+    // Where the matrix is singular, that leaves a null vector, whose own terms tell its rounding.
+    if (goes_on) noise = rounding * check_.size_of_terms(correction);
     const R size = core::nrm2(n, image, 1);
     if (!(size > noise)) {
-      if (known_.empty()) return ZEB_KIV_INACCURATE;
+      if (known_.empty() || goes_on) return ZEB_KIV_INACCURATE;
       known_.clear();
+      was_in_vain_ = false;
       return ZEB_KIV_SUCCESS;
     }
     for (int i = 0; i < n; ++i) {
@@ -57,11 +65,7 @@ class joint_corrections {
       correction[i] /= size;
     }
     known_.push_back(std::move(next));
-    // Rounding has left something of the residual along the earlier images too.
-    for (const direction& known : known_) {
-      const T share = core::dotc(n, known.image.data(), 1, residual, 1);
-      core::axpy(n, -share, known.correction.data(), 1, call_.x, 1);
-    }
+    correct_by_known(residual);
     return ZEB_KIV_SUCCESS;
   }
 
@@ -77,9 +81,33 @@ class joint_corrections {
     for (int i = 0; i < call_.state.nrows; ++i) rows[i] *= static_cast<R>(check_.weights()[i]);
   }
 
+  /// What little the first pass leaves may still lie along the earlier images.
+  void take_out_known(direction& next) const {
+    const int n = call_.state.nrows;
+    for (int pass = 0; pass < 2; ++pass) {
+      for (const direction& known : known_) {
+        const T share = core::dotc(n, known.image.data(), 1, next.image.data(), 1);
+        core::axpy(n, -share, known.image.data(), 1, next.image.data(), 1);
+        core::axpy(n, -share, known.correction.data(), 1, next.correction.data(), 1);
+      }
+    }
+  }
+
+  /// Rounding has left something of the residual along the earlier images too.
+  void correct_by_known(const T* residual) {
+    const int n = call_.state.nrows;
+    T share = 0;
+    for (const direction& known : known_) {
+      share = core::dotc(n, known.image.data(), 1, residual, 1);
+      core::axpy(n, -share, known.correction.data(), 1, call_.x, 1);
+    }
+    was_in_vain_ = std::abs(share) < least_share * core::nrm2(n, residual, 1);
+  }
+
   solver_call<T>& call_;
   const accuracy<T>& check_;
   array<direction> known_;
+  bool was_in_vain_ = false;  ///< The last correction.
 };
 
 }  // namespace

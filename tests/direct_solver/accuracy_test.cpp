@@ -505,6 +505,18 @@ struct conductor {
   double conductance;
 };
 
+template <class T = double>
+csr_matrix<T> nonzeros_of(const matrix<double>& sums) {
+  csr_matrix<T> a{sums.rows(), sums.columns()};
+  for (int i = 0; i < a.rows; ++i) {
+    for (int j = 0; j < a.columns; ++j) {
+      if (sums(i, j) != 0) a.append(j, T(sums(i, j)));
+    }
+    a.end_row();
+  }
+  return a;
+}
+
 /// Solved for the currents that enter at the nodes, it gives their voltages.
 template <class T = double>
 csr_matrix<T> circuit(int nodes, const std::vector<conductor>& conductors) {
@@ -516,14 +528,7 @@ csr_matrix<T> circuit(int nodes, const std::vector<conductor>& conductors) {
     sums(from, to) -= conductance;
     sums(to, from) -= conductance;
   }
-  csr_matrix<T> a{nodes, nodes};
-  for (int i = 0; i < nodes; ++i) {
-    for (int j = 0; j < nodes; ++j) {
-      if (sums(i, j) != 0) a.append(j, T(sums(i, j)));
-    }
-    a.end_row();
-  }
-  return a;
+  return nonzeros_of<T>(sums);
 }
 
 // A current of 1 flows to the ground through 100 ohms at the first node, so all have 100 volts. The
@@ -955,6 +960,45 @@ TEST(accuracy, corrections_go_on_while_a_row_gains) {
       EXPECT_EQ(s.run(23, b, x), 0);
       EXPECT_GT(s.parameters[ZEB_KIV_PERTURBED], 0);
       EXPECT_NEAR(x(5, 0), 100, 1) << describe(type, perturbation);
+    }
+  }
+}
+
+// Mixed finite elements for a channel: the unknowns are the flow through each edge of the
+// triangles, and the pressure in each. Half of the squares let hardly anything through, so that the
+// flow is tiny beside the pressures, and what a replaced pivot spoils of it hardly shows in the
+// backward error.
+TEST(accuracy, no_flow_is_lost_between_two_media) {
+  constexpr double friction[3][3] = {{23, 3, 15}, {3, 7, -1}, {15, -1, 25}};
+  constexpr int width = 6;
+  for (const int length : {10, 17}) {
+    const int squares = length * width, level = squares + width, slanted = level + squares + length,
+              pressures = slanted + squares, n = pressures + 2 * squares;
+    matrix<double> sums(n, n, 0, 0), b(n, 1, 0, 0), x = b;
+    for (int triangle = 0; triangle < 2 * squares; ++triangle) {
+      const int upper = triangle % 2, i = triangle / 2 / width, j = triangle / 2 % width;
+      const int edges[] = {(i + 1 - upper) * width + j, slanted + i * width + j,
+                           level + (j + upper) * length + i};
+      const double resistance = (i / 2 + j / 2) % 2 == 0 ? 1 : 1e12;
+      for (int k = 0; k < 3; ++k) {
+        for (int l = 0; l < 3; ++l) sums(edges[k], edges[l]) += resistance * friction[k][l];
+        const int pressure = pressures + triangle, sign = (k < 2) == (upper == 0) ? -1 : 1;
+        sums(edges[k], pressure) = sums(pressure, edges[k]) = sign;
+      }
+    }
+    for (int i = 0; i < length; ++i) {
+      for (const int wall : {level + i, level + squares + i}) sums(wall, wall) = 1e30;
+    }
+    for (int j = 0; j < width; ++j) b(j, 0) = 1;
+    for (const int type : {-2, 11}) {
+      solver<double> s(type, nonzeros_of(sums));
+      EXPECT_EQ(recommended(s).run(13, b, x), 0);
+      double in = 0, out = 0;
+      for (int j = 0; j < width; ++j) {
+        in += x(j, 0);
+        out += x(squares + j, 0);
+      }
+      EXPECT_NEAR(out / in, 1, 1e-6) << describe(type, length);
     }
   }
 }
