@@ -307,12 +307,13 @@ bool moves_neighbours(const matrix_magnitudes& a, const assignment& logs) {
   constexpr int few_rows = 32;  // So few lose nothing by a move.
   int moved = 0;
   for (int row = 0; row < a.n; ++row) moved += logs.column_of_row[row] != row;
+  if (moved <= few_rows) return false;
   std::ptrdiff_t taken = 0;
   a.for_each_entry([&](int row, int column, double) {
     taken += index_of(a, column, row) >= 0;
     taken -= index_of(a, logs.row_of_column[column], logs.column_of_row[row]) >= 0;
   });
-  return moved > few_rows && 2 * taken > moved;
+  return 2 * taken > moved;
 }
 
 /// Whether in no moved row the couplings that act like its diagonal far outweigh it. A flow acts in
