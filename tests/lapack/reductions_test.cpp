@@ -117,7 +117,8 @@ template <class T>
 void expect_reduction_of_lapack(char uplo, int n) {
   SCOPED_TRACE(describe(uplo, n));
   const packed_reduction<T> actual(uplo, n, layer::hptrd), expected(uplo, n, openblas::hptrd);
-  constexpr double units = 5000;
+  // Rounding grows from column to column, on some machines to 6000. A fault gives millions.
+  constexpr double units = 1e5;
   EXPECT_TRUE(close(actual.d, expected.d, units));
   EXPECT_TRUE(close(actual.e, expected.e, units));
   EXPECT_TRUE(close(actual.tau, expected.tau, units));

@@ -1,5 +1,7 @@
 /// The staged drivers on arrays: how they divide the rows, and what becomes of their slots.
 
+#include <climits>
+
 #include "tests/sparse/products.hpp"
 #include "tests/support/call_log.hpp"
 #include "zeb_core/define.hpp"

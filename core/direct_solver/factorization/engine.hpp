@@ -2,6 +2,8 @@
 /// queue does, and gives the same bits on any number of threads.
 #pragma once
 
+#include <climits>
+
 #include "zeb_core/direct_solver/records.hpp"
 #include "zeb_core/direct_solver/supernode_queue.hpp"
 
