@@ -143,6 +143,18 @@ TEST(matching, shuffled_rows_get_the_fill_of_the_dominant_grid) {
   EXPECT_EQ(mended.report().factor_entries, plain.report().factor_entries);
 }
 
+// Its diagonal is weak, but no row needs another to be a good pivot.
+TEST(matching, a_strong_flow_gets_the_fill_of_the_dominant_grid) {
+  const csr_matrix<> still = grid_matrix(grid{30, 30});
+  const csr_matrix<> flow = with_values(still, [](int i, int j, double) {
+    return i == j ? 4 : i < j ? 49 : -51;
+  });
+  solver<double> plain(11, still), in_place(11, flow, matched);
+  ASSERT_EQ(plain.run(11), 0);
+  ASSERT_EQ(in_place.run(11), 0);
+  EXPECT_EQ(in_place.report().factor_entries, plain.report().factor_entries);
+}
+
 TEST(matching, stored_zeros_are_no_entries_and_what_is_not_finite_is_one) {
   solver<double> s(11, matrix_where(2, [](int, int) { return 1; }), matched);
   s.a.a = {0, 1, 0, 1};
@@ -304,8 +316,8 @@ TEST(matching, leaves_a_ring_in_place_that_would_have_nothing_if_it_moved) {
 }
 
 // The pressures of a flow find nothing on their diagonals before the velocities round them are
-// eliminated, and no ordering promises that. So they must move. Cells lie at even places, and the
-// velocities on the faces between them.
+// eliminated, and no ordering promises that. So they must move, or in a strong flow pair up with a
+// velocity. Cells lie at even places, and the velocities on the faces between them.
 TEST(matching, leaves_no_pressure_on_its_empty_diagonal) {
   constexpr int side = 23;
   std::vector<std::pair<int, int>> places;
@@ -314,20 +326,25 @@ TEST(matching, leaves_no_pressure_on_its_empty_diagonal) {
       if (x % 2 == 0 || y % 2 == 0) places.emplace_back(x, y);
     }
   }
-  const csr_matrix<> a = matrix_where(static_cast<int>(places.size()), [&](int i, int j) {
-    const auto [x, y] = places[i];
-    const int across = places[j].first - x, up = places[j].second - y;
-    const bool is_pressure = x % 2 == 0 && y % 2 == 0;
-    const double unit = std::ldexp(1, i * 3 % 7 - 3);
-    if (std::abs(across) + std::abs(up) == 1) return unit * (is_pressure ? -1 : 1) * (across + up);
-    if (is_pressure) return i == 0 && j == 0 ? -unit : 0.0;
-    if (i == j) return 4 * unit;
-    return across * up == 0 && std::abs(across + up) == 2 ? -unit : 0.0;
-  });
-  solver<double> s(11, a);
-  zeb_kiv_vortane_recommended(11, 0, s.parameters.data());
-  EXPECT_LT(s.error_of(13, a), 20 * epsilon<double>);
-  EXPECT_EQ(s.parameters[ZEB_KIV_PERTURBED], 0);
+  for (const double speed : {0, 3}) {
+    const csr_matrix<> a = matrix_where(static_cast<int>(places.size()), [&](int i, int j) {
+      const auto [x, y] = places[i];
+      const int across = places[j].first - x, up = places[j].second - y;
+      const bool is_pressure = x % 2 == 0 && y % 2 == 0;
+      const double unit = std::ldexp(1, i * 3 % 7 - 3);
+      if (std::abs(across) + std::abs(up) == 1) {
+        return unit * (is_pressure ? -1 : 1) * (across + up);
+      }
+      if (is_pressure) return i == 0 && j == 0 ? -unit : 0.0;
+      if (i == j) return 4 * unit;
+      const bool is_next = across * up == 0 && std::abs(across + up) == 2;
+      return is_next ? unit * (speed * (across + up) / 2 - 1) : 0.0;
+    });
+    solver<double> s(11, a);
+    zeb_kiv_vortane_recommended(11, 0, s.parameters.data());
+    EXPECT_LT(s.error_of(13, a), 20 * epsilon<double>) << speed;
+    EXPECT_EQ(s.parameters[ZEB_KIV_PERTURBED], 0) << speed;
+  }
 }
 
 // One equation says x' = v, the other holds the forces. In place their unknowns would fill in each

@@ -155,8 +155,8 @@ void for_each_cycle(const array<int>& next, Body body) {
 /// Neighbours in a cycle of the matching are coupled by an entry that is scaled to 1 or near it, so
 /// any two of them make a good 2 x 2 pivot. They need not stay together if each is a good pivot
 /// alone.
-array<int> pairs_in_cycles(const array<int>& next, const array<double>& diagonal) {
-  constexpr double small_diagonal = 0.1;
+array<int> pairs_in_cycles(const array<int>& next, const array<double>& diagonal,
+                           double least_good) {
   array<int> partner(next.size(), -1);
   bool has_pairs = false;
   for_each_cycle(next, [&](array<int>& cycle) {
@@ -167,7 +167,7 @@ array<int> pairs_in_cycles(const array<int>& next, const array<double>& diagonal
     }
     for (std::size_t k = 1; k < cycle.size(); k += 2) {
       const int i = cycle[k - 1], j = cycle[k];
-      if (std::min(diagonal[i], diagonal[j]) >= small_diagonal) continue;
+      if (std::min(diagonal[i], diagonal[j]) >= least_good) continue;
       partner[i] = j;
       partner[j] = i;
       has_pairs = true;
@@ -347,21 +347,31 @@ bool is_flow(const matrix_magnitudes& a, const assignment& logs,
 /// Round a ring of unknowns the largest product may move every row by one place. What is left is
 /// nearly a triangle, whose inverse can grow along the ring although the matrix is good. It does so
 /// if the determinant in place exceeds the product of the moved entries. Then the rows go back, as
-/// all do in a flow.
-void leave_rings_in_place(const matrix_magnitudes& a, assignment& logs) {
+/// all do in a flow. Those that find next to nothing on their diagonals there, such as the
+/// pressures of a flow, pair up with neighbours in the ring. Returns each row's partner.
+array<int> leave_rings_in_place(const matrix_magnitudes& a, assignment& logs) {
   // In binary digits. From 0 to 32 rings fared alike, but with 0 circuits had pivots replaced, and
   // with 8 more flows with distant couplings lost digits.
   constexpr double harmless = 16;
+  // With 0.1 strong winds had up to 2.4 times the fill, with 2^-16 complements of slightly
+  // compressible flows lost digits.
+  constexpr double least_good = 0x1p-10;
   array<place_in_cycle> places(a.n, {});
   for (int row = 0; row < a.n; ++row) {
     if (logs.column_of_row[row] != row) places[row] = place_of(row, a, logs);
   }
   const bool all_stay = is_flow(a, logs, places);
-  for_each_cycle(logs.column_of_row, [&](const array<int>& cycle) {
+  const array<int> next(std::span<const int>(logs.column_of_row));
+  array<double> diagonal(a.n, 1);
+  for_each_cycle(next, [&](const array<int>& cycle) {
     if (cycle.size() < 2) return;
     if (!all_stay && !(gain_in_place(cycle, places) > harmless)) return;
-    for (const int row : cycle) logs.column_of_row[row] = logs.row_of_column[row] = row;
+    for (const int row : cycle) {
+      logs.column_of_row[row] = logs.row_of_column[row] = row;
+      diagonal[row] = std::abs(places[row].at);
+    }
   });
+  return pairs_in_cycles(next, diagonal, least_good);
 }
 
 }  // namespace
@@ -369,9 +379,9 @@ void leave_rings_in_place(const matrix_magnitudes& a, assignment& logs) {
 std::optional<matching> match_unsymmetric(const matrix_magnitudes& a) {
   std::optional<assignment> logs = largest_product(a, false);
   if (!logs) return std::nullopt;
-  leave_rings_in_place(a, *logs);
   const double shift = centring_shift(a, *logs);
   matching result{array<int>(a.n), array<double>(std::size_t{2} * a.n, 1), {}};
+  result.partner = leave_rings_in_place(a, *logs);
   const std::span<double> column_factor(result.scale.data(), a.n),
       row_factor(result.scale.data() + a.n, a.n);
   for (int i = 0; i < a.n; ++i) {
@@ -384,6 +394,7 @@ std::optional<matching> match_unsymmetric(const matrix_magnitudes& a) {
 }
 
 std::optional<matching> match_symmetric(const matrix_magnitudes& a) {
+  constexpr double least_good = 0.1;
   const std::optional<assignment> logs = largest_product(a, true);
   if (!logs) return std::nullopt;
   array<double> factor(a.n);
@@ -391,7 +402,7 @@ std::optional<matching> match_symmetric(const matrix_magnitudes& a) {
     factor[i] = factor_of(a, (logs->row_price[i] + logs->column_price[i]) / 2);
   }
   matching result = scaled_alike(factor);
-  result.partner = pairs_in_cycles(logs->column_of_row, scaled_diagonal(a, factor));
+  result.partner = pairs_in_cycles(logs->column_of_row, scaled_diagonal(a, factor), least_good);
   return result;
 }
 

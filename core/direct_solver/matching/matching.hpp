@@ -52,7 +52,8 @@ struct matching {
 /// Brings the entries with the largest product onto the diagonal, and scales them to 1 and the
 /// others to at most 1. Where the factors for that would grow along a chain, all strong entries are
 /// only brought near 1. Rows round a ring or in a strong flow stay in place where they would lose
-/// digits by a move. Gives nothing if there is no perfect matching.
+/// digits by a move, in pairs where their diagonal is next to nothing. Gives nothing if there is no
+/// perfect matching.
 std::optional<matching> match_unsymmetric(const matrix_magnitudes& a);
 
 /// Scales alike from both sides, and pairs the rows that the same matching would exchange where
