@@ -81,6 +81,21 @@ double maximum_norm(const T* x, const array<double>& weights) {
   return largest_of(weights.size(), [&](int i) { return modulus(x[i]) * weights[i]; });
 }
 
+/// How large a residual is beside b, by sizes or by powers, which are sizes times x: the smaller
+/// counts. Sizes mislead where equations have different units, and powers where x is next to
+/// nothing wherever b is not. Weights would hide what should flow through an open link where others
+/// in its row are strong.
+template <class T>
+double share_of_b(int n, const T* residual, const T* b, const T* x) {
+  const auto size = [&](const T* y) { return largest_of(n, [&](int i) { return modulus(y[i]); }); };
+  const double size_of_b = size(b);
+  // Beside b, since huge sizes have powers beyond the range.
+  const auto power = [&](const T* y) {
+    return largest_of(n, [&](int i) { return modulus(y[i]) / size_of_b * modulus(x[i]); });
+  };
+  return std::fmin(size(residual) / size_of_b, power(residual) / power(b));
+}
+
 /// Calls body(column, value) for the entries of a row that count, with indices from 0.
 template <class T, class Body>
 void for_each_in_row(const solver_state<T>& state, const T* values, int row, Body body) {
@@ -266,10 +281,11 @@ void accuracy<T>::measure_and_forget() {
 }
 
 template <class T>
-bool accuracy<T>::note_correction(int column, bool is_small) {
+bool accuracy<T>::note_deviation(int column, double deviation, double enough) {
   column_record& record = columns_[column];
-  record.has_digits |= is_small;
-  return is_right_to_rounding(record) || (is_small && record.error_by_rows <= tolerance_);
+  record.has_digits |= deviation <= tolerance_;
+  return is_right_to_rounding(record) ||
+         (deviation <= enough && record.error_by_rows <= tolerance_);
 }
 
 template <class T>
@@ -318,6 +334,8 @@ void accuracy<T>::measure_columns(share columns, column_record* records) {
     const auto part = [&](int i) { return sums[i].terms[k] + modulus(b[i]); };
     const double scale = largest_of(n, [&](int i) { return part(i) * weights_[i]; });
     column.error = column.error_by_rows = column.residual / scale;
+    if (call_.solving.cgs_digits > 0)
+      column.left_of_b = share_of_b(n, r, b, at(call_.x, n, 0, columns.first + k));
     if (call_.factor().has_outgrown_scale) {
       const double most = suspicious / epsilon<T>;
       column.drowns_b =

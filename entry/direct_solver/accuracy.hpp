@@ -50,10 +50,13 @@ class accuracy {
   /// Measures x after CGS, and forgets what is known of an earlier one, even if that was better.
   void measure_and_forget();
 
-  /// Takes note of whether the factor makes a small correction of a column's residual: the column
-  /// is then held to no more than the digits that were asked for. Returns whether CGS is done with
-  /// it, since it is right to rounding, or the correction is small and each row has those digits.
-  bool note_correction(int column, bool is_small);
+  /// How large a column's residual is beside b; measured only for CGS.
+  double left_of_b(int column) const { return columns_[column].left_of_b; }
+
+  /// Takes note of how far x seems to be off in a column, as a share. Once that is tolerable, the
+  /// column is held to no more than the digits that CGS is asked for. Returns whether CGS is done
+  /// with it: x is right to rounding, or off by no more than `enough`, and each row has its digits.
+  bool note_deviation(int column, double deviation, double enough);
 
   /// The columns that another correction may help.
   array<int> unfinished_columns(const correction_limits& most) const;
@@ -90,6 +93,7 @@ class accuracy {
   struct column_record {
     double rhs = 0, residual = 0, error = 0;
     double error_by_rows = 0;  ///< The same with each row's own part of x in place of the largest.
+    double left_of_b = 0;
     bool is_in_x = true;
     int idle_steps = 0;       ///< The last corrections, as far as they have not gained enough.
     bool has_digits = false;  ///< Those that CGS is asked for.

@@ -113,8 +113,9 @@ int iterate(solver_call<T>& call, T* x, double tolerance, int& steps) {
 }
 
 /// Runs of CGS, each for the residual that the last one has left. On a mesh the x of an old factor
-/// has a small one, however far it is off. So a column has its digits only when the factor makes a
-/// small correction of its residual.
+/// has a small one, however far it is off. So the factor must make a small correction of it too.
+/// That alone says little: where a strong link has opened, the old factor takes all that should
+/// flow through it for next to nothing.
 template <class T>
 class cgs_refinement {
  public:
@@ -157,11 +158,11 @@ class cgs_refinement {
     if (from != to) std::copy_n(at(block, n_, 0, from), n_, at(block, n_, 0, to));
   }
 
-  void keep_if_best(int column, double size_of_correction) {
+  void keep_if_best(int column, double deviation) {
     constexpr double most_left = 0.01;
-    if (size_of_correction < most_left * smallest_[column]) useful_steps_ = steps_;
-    if (!(size_of_correction < smallest_[column])) return;
-    smallest_[column] = size_of_correction;
+    if (deviation < most_left * smallest_[column]) useful_steps_ = steps_;
+    if (!(deviation < smallest_[column])) return;
+    smallest_[column] = deviation;
     std::copy_n(at(call_.x, n_, 0, column), n_, at(best_.data(), n_, 0, column));
   }
 
@@ -187,11 +188,12 @@ class cgs_refinement {
     for (int k = 0; k < part.nrhs; ++k) {
       const int j = columns_[k];
       // Where the values have shrunk, the factor makes as little of the residual as of b.
-      const double size = largest_in(part.x, k),
-                   enough = tolerance_ * std::min(largest_in(call_.x, j), first_sizes_[j]);
-      if (check_.note_correction(j, size <= enough)) continue;
-      keep_if_best(j, size);
-      share_ = std::min(share_, enough / size);
+      const double correction =
+                       largest_in(part.x, k) / std::min(largest_in(call_.x, j), first_sizes_[j]),
+                   deviation = larger(correction, check_.left_of_b(j));
+      if (check_.note_deviation(j, deviation, tolerance_)) continue;
+      keep_if_best(j, deviation);
+      share_ = std::min(share_, tolerance_ / correction);
       move_column(part.x, k, left);
       columns_[left++] = j;
     }
@@ -216,12 +218,12 @@ class cgs_refinement {
   int n_ = call_.state.nrows;
   double tolerance_ = std::pow(10.0, -call_.solving.cgs_digits);
   array<T> corrections_, best_;
-  array<double> smallest_;     ///< Of each column's corrections: that of its best x.
+  array<double> smallest_;     ///< Of each column's deviations: that of its best x.
   array<double> first_sizes_;  ///< Of what the factor made of b.
   array<int> columns_;         ///< Those that need another run.
   double share_ = 1;           ///< Of their corrections that they may be off by.
   int steps_ = 0;
-  int useful_steps_ = 0;  ///< Up to the last run in which a column has gained two digits.
+  int useful_steps_ = 0;  ///< Up to the last run that has left little of a column's deviation.
 };
 
 }  // namespace

@@ -247,8 +247,9 @@ enum {
 ///   - After a perturbed pivot the residual must also be below |b| / 1000.
 ///   - Where new values have outgrown the scale factors it must be so too, unless x is right to
 ///     rounding. Nor may rounding have made x, as it does in a network that has lost its ground.
-///   - After CGS the factor must make no larger correction of the residual than the digits allow,
-///     unless x is right to rounding.
+///   - With CGS the limit of the measure also holds for the residual beside b, and for the
+///     correction that the old factor would still make, beside x. Neither counts where the measure
+///     is below 8 times epsilon.
 ///   - Pivots cannot leave their supernode, so a factor may be inexact. x is refined, if that is
 ///     allowed, until each row for itself is right to a few roundings, or more in a large matrix:
 ///     small elements of x need that. A step that makes x worse is taken back.

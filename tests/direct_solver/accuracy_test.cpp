@@ -1032,6 +1032,47 @@ TEST(accuracy, cgs_is_not_content_with_a_small_residual_or_a_failed_run) {
   }
 }
 
+// Two tanks leak a little, and the valve between them was open when the matrix was factorized. What
+// should flow through it hardly moves the pressures of that factor. Nor is it much beside the wide
+// pipes that end there.
+TYPED_TEST(measured_solve, cgs_notices_that_a_valve_has_shut) {
+  using T = TypeParam;
+  constexpr bool is_single = std::is_same_v<real_t<T>, float>;
+  constexpr int digits = is_single ? 2 : 3;
+  constexpr double leak = is_single ? 0.1 : 0.001, full = 1 / leak, open = is_single ? 100 : 1000;
+  const auto tanks = [](double valve, double pipe) {
+    return circuit<T>(6, {{0, ground, leak},
+                          {3, ground, leak},
+                          {0, 1, 1.0},
+                          {1, 2, valve},
+                          {2, 3, 1.0},
+                          {1, 4, pipe},
+                          {2, 5, pipe}});
+  };
+  for (const int type : matrix_types<T>()) {
+    for (const double pipe : {1.0, is_single ? 10 : 1e4}) {
+      SCOPED_TRACE(describe(type, pipe));
+      solver<T> s(type, tanks(open, pipe));
+      ASSERT_EQ(recommended(s).run(12), 0);
+      s.set({{ZEB_KIV_CGS_DIGITS, digits}}).set_matrix(tanks(1e-9, pipe));
+      // What flows into the first tank, into none, and into the second. The last is so much that
+      // its power leaves the range, but not that of the residual.
+      const real_t<T> much = is_single ? 1 : 7e152;
+      matrix<T> b(6, 4, T{0}, 0), x = b;
+      b(0, 0) = b(3, 2) = 1;
+      b(0, 3) = much;
+      EXPECT_EQ(s.run(33, b, x), 0);
+      for (int i = 0; i < 6; ++i) {
+        const bool is_in_first = i < 2 || i == 4;
+        EXPECT_LT(std::abs(x(i, 0) - T(is_in_first ? full : 0)), full / 10);
+        EXPECT_EQ(x(i, 1), T{0});
+        EXPECT_LT(std::abs(x(i, 2) - T(is_in_first ? 0 : full)), full / 10);
+        EXPECT_LT(std::abs(x(i, 3) / much - T(is_in_first ? full : 0)), full / 10);
+      }
+    }
+  }
+}
+
 // The new values make the matrix singular, and the iteration ends in NaN.
 TEST(accuracy, cgs_takes_back_what_makes_x_worse) {
   solver<double> s(11, csr_matrix<double>{2, 2, 1, {1, 3, 5}, {1, 2, 1, 2}, {1, 1, 1, 1.001}});
