@@ -26,9 +26,9 @@ class joint_corrections {
  public:
   joint_corrections(solver_call<T>& call, const accuracy<T>& check) : call_(call), check_(check) {}
 
-  /// Corrects x by one more. If its image is nothing but rounding beside the earlier ones, they are
-  /// forgotten and x stays. If no other is left either, as where the matrix is singular, x would
-  /// only grow, and the error is ZEB_KIV_INACCURATE.
+  /// Corrects x by one more. If its image is nothing but rounding beside the earlier ones, x stays.
+  /// If there are none, as where the matrix is singular, x would only grow, and the error is
+  /// ZEB_KIV_INACCURATE.
   int add(T* residual) {
     const int n = call_.state.nrows;
     direction next = {array<T>(n), array<T>(n)};
@@ -55,8 +55,10 @@ class joint_corrections {
     if (goes_on) noise = rounding * check_.size_of_terms(correction);
     const R size = core::nrm2(n, image, 1);
     if (!(size > noise)) {
-      if (known_.empty() || goes_on) return ZEB_KIV_INACCURATE;
-      known_.clear();
+      if (known_.empty()) return ZEB_KIV_INACCURATE;
+      // The next one comes from the residual again. If this did too, only without the earlier ones
+      // can that bring something new.
+      if (!goes_on) known_.clear();
       was_in_vain_ = false;
       return ZEB_KIV_SUCCESS;
     }

@@ -128,6 +128,26 @@ TEST(gmres, goes_on_where_a_column_has_stalled_once) {
   EXPECT_LT(backward_error(a, x, b), 1e-15);
 }
 
+// Two equations differ only by 1e-8 of the second unknown, and a pivot is replaced. The first
+// correction leaves the residual as it was, and its image brings nothing new. Another correction of
+// the residual mends x.
+TEST(gmres, returns_to_the_residual_where_the_last_image_brings_nothing_new) {
+  const csr_matrix<double> upper{7,
+                                 7,
+                                 0,
+                                 {0, 3, 5, 6, 7, 9, 9, 9},
+                                 {1, 3, 4, 1, 2, 6, 5, 4, 5},
+                                 {1e-8, 1, 2, 1, 1e-4, 1, 1, 1, 2}};
+  solver<double> s(-2, upper);
+  zeb_kiv_vortane_recommended(-2, 0, s.parameters.data());
+  matrix<double> b(7, 1, 0, 0), x = b;
+  b(6, 0) = 1;
+  for (const int digits : {3, 4}) {
+    EXPECT_EQ(s.set({{ZEB_KIV_PERTURBATION, digits}}).run(13, b, x), 0);
+    EXPECT_NEAR(x(0, 0), -1e4, 10) << digits;
+  }
+}
+
 // The first unknown stands in no equation, and the first column wants 0 = 1 of it.
 TEST(gmres, a_column_without_a_solution_costs_no_other_its_digits) {
   distant_factor s(
