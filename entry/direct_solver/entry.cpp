@@ -5,6 +5,7 @@
 
 #include "entry/direct_solver/memory.hpp"
 #include "entry/direct_solver/phases.hpp"
+#include "entry/direct_solver/proof.hpp"
 #include "entry/direct_solver/routes.hpp"
 #include "zeb/direct_solver/threads.h"
 
@@ -214,7 +215,9 @@ int factorize(solver_call<T>& call, int* parameters) {
   if (error != 0) return error;
   factor.route = call.factor_by;
   state.last_factorized = call.matrix_number;
-  return ZEB_KIV_SUCCESS;
+  factor.serves_marked_rows = serves_marked_rows(call);
+  const bool delivers_complement = state.settings.schur != 0;
+  return delivers_complement && !factor.serves_marked_rows ? ZEB_KIV_INACCURATE : ZEB_KIV_SUCCESS;
 }
 
 template <class T>

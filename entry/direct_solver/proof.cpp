@@ -8,6 +8,7 @@
 
 #include "core/parallel.hpp"
 #include "entry/direct_solver/column_call.hpp"
+#include "entry/direct_solver/routes.hpp"
 #include "entry/direct_solver/solve_routes.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/magnitude.hpp"
@@ -63,24 +64,36 @@ std::size_t fingerprint_of(const accuracy<T>& check) {
       {reinterpret_cast<const char*>(weights.data()), weights.bytes()});
 }
 
-/// A solve for the product with numbers from 1 to 2, so that every row takes part. They are random,
-/// since simple ones may leave nothing to round.
+/// From 1 to 2, so that every row takes part. They are random, since simple ones may leave nothing
+/// to round.
+template <class T>
+array<T> random_numbers(int count) {
+  std::minstd_rand random;
+  array<T> numbers(count);
+  for (T& number : numbers) {
+    number = 1 + static_cast<real_t<T>>(random()) / std::minstd_rand::max();
+  }
+  return numbers;
+}
+
+template <class T>
+void solve_or_throw(solver_call<T>& call, T* b, T* x) {
+  // A factor on disk may be unreadable, but the caller's own solve will report that.
+  if (plain_solve<T>({.call = call, .b = b, .x = x}) != 0) throw std::bad_alloc();
+}
+
+/// A solve for the product with numbers that are known.
 template <class T>
 class trial {
  public:
   explicit trial(const solver_call<T>& whole)
-      : numbers_(whole.state.nrows),
+      : numbers_(random_numbers<T>(whole.state.nrows)),
         b_(numbers_.size()),
         x_(numbers_.size()),
         call_(whole, 1, b_.data(), x_.data()) {
-    std::minstd_rand random;
-    for (T& number : numbers_) {
-      number = 1 + static_cast<real_t<T>>(random()) / std::minstd_rand::max();
-    }
     call_.msglvl = 0;
     multiply_by_matrix(call_, numbers_.data(), call_.b);
-    // A factor on disk may be unreadable, but the caller's own solve will report that.
-    if (plain_solve<T>({.call = call_, .b = call_.b, .x = call_.x}) != 0) throw std::bad_alloc();
+    solve_or_throw(call_, call_.b, call_.x);
   }
 
   solver_call<T>& call() { return call_; }
@@ -105,6 +118,77 @@ bool passes_trial(const solver_call<T>& call, std::size_t tested_with) {
   if (fingerprint_of(check) != tested_with) return true;
   return check.verdict() == ZEB_KIV_SUCCESS &&
          (!call.factor().has_outgrown_scale || trial.has_found_numbers());
+}
+
+/// What one pass of this phase makes of b.
+template <class T>
+array<T> pass_of(solver_call<T>& call, int phase, const array<T>& b) {
+  call.phase = phase;
+  publish_for_solve(call, call.factor(), call.state, call.state.context);
+  array<T> x(b.size());
+  solve_or_throw(call, b.data(), x.data());
+  return x;
+}
+
+/// In the factor's order the marked rows come last.
+template <class T>
+void clear_rows(const solver_state<T>& state, share rows, const array<T>& values) {
+  for (int k = rows.first; k < rows.end(); ++k) values[state.row_perm()[k] - 1] = 0;
+}
+
+/// Of a marked row.
+constexpr double most_lost = 0.01;
+
+/// Solves for a random b in the marked rows, corrects x once, and tells whether it was nearly
+/// right: the marked rows, and what the marked unknowns add to any row.
+template <class T>
+bool serves_partial_solves(solver_call<T>& call) {
+  const solver_state<T>& state = call.state;
+  const int n = state.nrows;
+  const share unmarked = {0, n - state.ns};
+  const array<T> b = random_numbers<T>(n), product(n);
+  // With a b in all rows, circuits were refused whose ports were right.
+  clear_rows(state, unmarked, b);
+  const array<T> x = pass_of(call, ZEB_KIV_SOLVE, b);
+  multiply_by_matrix(call, x.data(), product.data());
+  for (int i = 0; i < n; ++i) b[i] = b[i] - product[i];
+  const array<T> change = pass_of(call, ZEB_KIV_SOLVE, b);
+
+  clear_rows(state, unmarked, b);
+  clear_rows(state, unmarked, change);
+  const array<double> terms = sizes_of_terms(call, x.data());
+  const array<double> changed_terms = sizes_of_terms(call, change.data());
+  for (int i = 0; i < n; ++i) {
+    if (!(cabs1(b[i]) + changed_terms[i] <= most_lost * terms[i])) return false;
+  }
+  return true;
+}
+
+/// Given random marked unknowns, the backward step finds the others. The forward step tells what
+/// their errors add to the marked rows.
+template <class T>
+bool serves_complement(solver_call<T>& call) {
+  const solver_state<T>& state = call.state;
+  const int n = state.nrows;
+  const share unmarked = {0, n - state.ns}, marked = {n - state.ns, state.ns};
+  const array<T> b = random_numbers<T>(n), product(n);
+  clear_rows(state, unmarked, b);
+  const array<T> x = pass_of(call, ZEB_KIV_BACKWARD_STEP, b);
+  multiply_by_matrix(call, x.data(), product.data());
+  clear_rows(state, marked, product);
+  const array<T> errors = pass_of(call, ZEB_KIV_FORWARD_STEP, product);
+
+  // An x that should be zero is all error, so it counts as a thousandth of the largest.
+  const auto unit = [&](int i) { return state.is_scaled() ? state.scale[i] : 1; };
+  real_t<T> largest = 0;
+  for (int i = 0; i < n; ++i) largest = std::max(largest, cabs1(x[i]) / unit(i));
+  for (int i = 0; i < n; ++i) x[i] = std::max(cabs1(x[i]), largest * unit(i) / 1000);
+  const array<double> terms = sizes_of_terms(call, x.data());
+  for (int k = marked.first; k < n; ++k) {
+    const int row = state.row_perm()[k] - 1;
+    if (!(cabs1(errors[row]) <= most_lost * terms[row])) return false;
+  }
+  return true;
 }
 
 }  // namespace
@@ -147,10 +231,31 @@ bool is_regular(const solver_call<T>& call) {
   return known.value_or(false);
 }
 
+template <class T>
+bool serves_marked_rows(const solver_call<T>& call) {
+  const solver_state<T>& state = call.state;
+  if (state.ns == 0 || call.factor().perturbed == 0) return true;
+  // The call may only factorize, or be half way through its own solve.
+  solver_call<T> plain(call);
+  plain.nrhs = 1;
+  plain.solving = {};
+  plain.has_swept_forward = false;
+  plain.solve_by = *choose_solve_route(facts_of(state), plain, call.factor_by);
+
+  // A trial that lacks memory, or cannot read a factor on disk, tells nothing.
+  bool result = true;
+  unless_refused(ZEB_KIV_NO_MEMORY, [&] {
+    result = state.settings.schur != 0 ? serves_complement(plain) : serves_partial_solves(plain);
+    return ZEB_KIV_SUCCESS;
+  });
+  return result;
+}
+
 #define ZEB_INSTANTIATE(p, T, R)                                                \
   template void note_plain_solution(const solver_call<T>&, const accuracy<T>&); \
   template bool is_proven(const solver_call<T>&);                               \
-  template bool is_regular(const solver_call<T>&);
+  template bool is_regular(const solver_call<T>&);                              \
+  template bool serves_marked_rows(const solver_call<T>&);
 ZEB_FOR_ALL_TYPES(ZEB_INSTANTIATE)
 
 }  // namespace zeb::direct_solver

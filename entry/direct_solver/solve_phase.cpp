@@ -83,7 +83,11 @@ int solve_phase(solver_call<T>& call) {
     rescale_between_steps(pass);
   }
 
-  const int error = checks ? check_and_improve(call) : ZEB_KIV_SUCCESS;
+  const bool is_partial = is_whole_solve(call.phase) && settings.partial != 0,
+             is_spoilt = is_partial && !call.factor().serves_marked_rows;
+  const int error = is_spoilt ? ZEB_KIV_INACCURATE
+                    : checks  ? check_and_improve(call)
+                              : ZEB_KIV_SUCCESS;
   // What a failed iteration leaves may be anything.
   const bool delivers = error == ZEB_KIV_SUCCESS || (error == ZEB_KIV_INACCURATE && !iterates);
   if (delivers && settings.overwrite_rhs && !overwrites_at_once) {

@@ -79,9 +79,10 @@ enum {
   /// positive definite types or with blocks.
   ZEB_KIV_MATCHING = 12,
   /// Out. The number of pivots that were replaced. Above 0 the factor is that of another matrix,
-  /// which only a whole solve makes up for or reports: the inertia, a Schur complement, the
-  /// diagonal of the inverse, single steps and partial solves may then be far off with error 0. If
-  /// the analysis is older than the values, a new one may need no replacement.
+  /// which only a whole solve makes up for. In double precision, a Schur complement or a partial
+  /// solve that this spoils ends as a rule with ZEB_KIV_INACCURATE. The inertia, the diagonal of
+  /// the inverse and single steps may be far off with error 0. If the analysis is older than the
+  /// values, a new one may need no replacement.
   ZEB_KIV_PERTURBED = 13,
   /// F. Types -2, -4 and 6: 0 or 2 pivots on the diagonal, else by Bunch and Kaufman's rule.
   ZEB_KIV_PIVOTING = 20,
@@ -203,15 +204,16 @@ enum {
   ZEB_KIV_WRONG_PHASE = -23,       ///< No analysis, or no sound factor under this number.
   ZEB_KIV_SINGULAR_PATTERN = -24,  ///< No order of the rows fills the diagonal.
   ZEB_KIV_BAD_PIVOT = -25,         ///< Not finite, or zero where nothing is perturbed.
-  ZEB_KIV_INACCURATE = -26         ///< x is delivered, but is not good enough: see zeb_kiv_vortane.
+  ZEB_KIV_INACCURATE = -26         ///< Delivered, but not good enough: see zeb_kiv_vortane.
 };
 
 /// Runs one phase on a square matrix of order n in CSR, and stores 0 or an error.
 ///
 /// An error of 0 promises that x is the exact solution of a system that is nearly yours. It
-/// promises nothing where x is not measured: if you ask for only a part of x or for a single step,
-/// and in some solves without refinement. After ZEB_KIV_INACCURATE, repeat the call with
-/// ZEB_KIV_ANALYSE_TO_SOLVE, and if that does not help, try sparse QR.
+/// promises nothing of what is not measured: a Schur complement, partial solves, single steps, and
+/// some solves without refinement. After ZEB_KIV_INACCURATE, repeat the call with
+/// ZEB_KIV_ANALYSE_TO_SOLVE, or for a complement ZEB_KIV_ANALYSE_AND_FACTORIZE. If that does not
+/// help, ask for the whole x in place of a part, or try sparse QR.
 ///
 ///   most_factors, matrix_number  1 and 1, unless several matrices share the pattern
 ///   type, n                      the same in every phase after the analysis
@@ -245,6 +247,10 @@ enum {
 ///     to them. With CGS it is ten times what the digits allow; with neither refinement, CGS nor a
 ///     perturbed pivot, the root of epsilon.
 ///   - After a perturbed pivot the residual must also be below |b| / 1000.
+///   - A Schur complement and the x of a partial solve are not measured. But if rows are marked and
+///     a pivot was perturbed, the factorization solves a system of its own. If the marked rows come
+///     out wrong by more than a percent, the complement is delivered with ZEB_KIV_INACCURATE, and
+///     so is the x of each partial solve. The factor still serves whole solves.
 ///   - Where new values have outgrown the scale factors it must be so too, unless x is right to
 ///     rounding. Nor may rounding have made x, as it does in a network that has lost its ground.
 ///   - With CGS the limit of the measure also holds for the residual beside b, and for the

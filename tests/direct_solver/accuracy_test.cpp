@@ -683,6 +683,61 @@ TEST(accuracy, a_small_marked_row_hides_no_zero_pivot_of_another) {
   }
 }
 
+// Nothing refines a partial solve or a complement, so the factorization finds out what the replaced
+// pivots make of them. They are delivered all the same, and a whole solve is refined.
+TEST(accuracy, what_nothing_refines_is_reported_if_replaced_pivots_spoil_it) {
+  constexpr int n = 30, one_digit = 1;
+  const csr_matrix<double> a = duct(n, [](int i) { return 1 + i % 4 * 0.3; });
+  matrix<double> wave(n, 1, 0, 0), x = wave;
+  wave.fill([](int i, int) { return 1 + i % 5; });
+  matrix<double> b = times(a, wave);
+  for (const int type : {-2, 11}) {
+    for (const int perturbation : {0, one_digit}) {
+      SCOPED_TRACE(describe(type, perturbation));
+      const int error = perturbation == one_digit ? ZEB_KIV_INACCURATE : 0;
+      const auto with = [&](solver<double>& s, int entry, int value) -> solver<double>& {
+        return recommended(s)
+            .mark({0, n - 1})
+            .set({{entry, value}, {ZEB_KIV_PERTURBATION, perturbation}, {ZEB_KIV_PANEL_WIDTH, 4}});
+      };
+      // Both are there in either case.
+      const auto expect_as_told = [&](double off) {
+        EXPECT_LT(std::abs(off), 10);
+        EXPECT_EQ(std::abs(off) > 0.01, error != 0) << off;
+      };
+      solver<double> partial(type, a), split(type, a);
+      EXPECT_EQ(with(partial, ZEB_KIV_PARTIAL, 3).run(13, b, x), error);
+      EXPECT_GT(partial.parameters[ZEB_KIV_PERTURBED], 0);
+      x.fill([](int, int) { return NAN; });
+      EXPECT_EQ(partial.run(33, b, x), error);
+      expect_as_told(x(0, 0) - wave(0, 0));
+      EXPECT_EQ(partial.set({{ZEB_KIV_PARTIAL, 0}}).run(33, b, x), 0);
+
+      matrix<double> complement(2, 2, NAN, 0);
+      EXPECT_EQ(with(split, ZEB_KIV_SCHUR, 2).run(12, nullptr, complement.data()), error);
+      EXPECT_GT(split.parameters[ZEB_KIV_PERTURBED], 0);
+      expect_as_told(complement(0, 0));
+      EXPECT_EQ(split.run(33, b, x), 0);
+    }
+  }
+}
+
+// At resonance the end of a duct feels nothing of the rest. Of such a complement nothing is left
+// but what the replaced pivots add to it, and that is little.
+TEST(accuracy, a_complement_of_zero_is_no_spoilt_one) {
+  const csr_matrix<double> a = with_values(grid_matrix(grid{31}), [](int i, int j, double) {
+    return i + j == 0 ? 0 : (1 + i % 4 * 0.3) * (1 + j % 4 * 0.3);
+  });
+  for (const int type : {-2, 11}) {
+    SCOPED_TRACE(describe(type));
+    solver<double> s(type, a);
+    double complement = NAN;
+    EXPECT_EQ(recommended(s).mark({0}).set({{ZEB_KIV_SCHUR, 1}}).run(12, nullptr, &complement), 0);
+    EXPECT_GT(s.parameters[ZEB_KIV_PERTURBED], 0);
+    EXPECT_NEAR(complement, 0, 1e-5);
+  }
+}
+
 // How often a whole solve may be refined must not decide how well the others fare.
 TEST(accuracy, what_nothing_refines_needs_no_refinement_steps) {
   constexpr int n = 30;
