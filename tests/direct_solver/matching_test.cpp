@@ -248,6 +248,101 @@ TEST(matching, flows_that_meet_in_one_point_keep_their_digits) {
   EXPECT_LT(s.error_of(13, a), 20 * epsilon<double>) << s.last_error;
 }
 
+// Each x is twice the next one, and each flux q twice the one before less x. So the solution grows
+// along the line and back, and nothing holds it.
+TEST(matching, a_growing_solution_keeps_its_units) {
+  constexpr int points = 100;
+  const csr_matrix<double> a = matrix_where(2 * points, [](int i, int j) {
+    const bool tells_x = i < points;
+    if (tells_x == (j < points)) return tells_x ? 0.0 : i == j ? 1.0 : 0.0;
+    const int step = tells_x ? j - points - i : i - points - j;
+    return step == 0 ? 1.0 : step == 1 ? -2.0 : 0.0;
+  });
+  matrix<double> expected(2 * points, 1, 0, 0), b = expected, x = b;
+  b(points - 1, 0) = 1;
+  for (int k = 0; k < points; ++k) {
+    expected(points + k, 0) = std::ldexp(1, points - 1 - k);
+    expected(k, 0) = (k > 0 ? 2 * expected(k - 1, 0) : 0) - expected(points + k, 0);
+  }
+  for (const int type : {11, -2}) {  // The symmetric one gets the whole diagonal stored.
+    SCOPED_TRACE(describe(type));
+    solver<double> s(type, a);
+    zeb_kiv_vortane_recommended(type, 0, s.parameters.data());
+    ASSERT_EQ(s.run(13, b, x), 0);
+    EXPECT_TRUE(close(x, expected, 100));
+  }
+}
+
+// Central differences in the first half; in the second each unknown is three times the one before.
+TEST(matching, a_solution_that_grows_from_a_flow_keeps_its_units) {
+  constexpr int half = 300;
+  const csr_matrix<double> a = matrix_where(2 * half, [](int i, int j) {
+    if (i >= half) return i == j ? 1.0 : j == i - 1 ? -3.0 : 0.0;
+    return i == j ? 2.0 : j == i - 1 ? -4.0 : j == i + 1 && j < half ? 2.0 : 0.0;
+  });
+  matrix<double> expected(2 * half, 1, 0, 0), b = expected, x = b;
+  for (int k = 0; k < 2 * half; ++k) expected(k, 0) = k < half ? 1 : 3 * expected(k - 1, 0);
+  b(0, 0) = 4;
+  b(half - 1, 0) = -2;
+  solver<double> s(11, a);
+  zeb_kiv_vortane_recommended(11, 0, s.parameters.data());
+  ASSERT_EQ(s.run(13, b, x), 0);
+  EXPECT_TRUE(close(x, expected, 1000));
+}
+
+// Each unknown follows from the three before it when the matrix is analysed, and grows. The values
+// that come later couple both ways.
+TEST(matching, a_growing_solution_leaves_no_units_to_values_that_couple_back) {
+  constexpr int n = 50;
+  const auto chain = [](double diagonal, double before, double after) {
+    csr_matrix<double> a{n, n, 1, {1}, {}, {}};
+    for (int i = 0; i < n; ++i) {
+      for (int j = std::max(0, i - 3); j <= std::min(n - 1, i + 3); ++j) {
+        a.append(j, i == j ? diagonal : j < i ? before : after);
+      }
+      a.end_row();
+    }
+    return a;
+  };
+  solver<double> s(11, chain(1, -1000, 0));
+  zeb_kiv_vortane_recommended(11, 0, s.parameters.data());
+  ASSERT_EQ(s.run(12), 0);
+  const csr_matrix<double> later = chain(4, 0.5, -1);
+  s.set_matrix(later);
+  EXPECT_LT(s.error_of(23, later), 20 * epsilon<double>) << s.last_error;
+}
+
+// A flow that rises and falls, and its adjoint. The analysis sees neither couple back, so that both
+// grow, and of each pair of stored zeros the symmetric matrix has one.
+TEST(matching, a_growing_solution_leaves_no_units_to_a_flow_and_its_adjoint) {
+  constexpr int n = 300;
+  const auto flow = [](bool couples_back) {
+    csr_matrix<double> a{2 * n, 2 * n, 1, {1}, {}, {}};
+    for (int i = 0; i < 2 * n; ++i) {
+      const bool is_adjoint = i < n;
+      if (is_adjoint) a.append(i, 0.1);
+      for (int j = std::max(0, i % n - 1); j <= std::min(n - 1, i % n + 1); ++j) {
+        const int row = is_adjoint ? j : i % n, column = is_adjoint ? i : j;
+        const double speed = 9 * std::sin(3.14 * row / n);
+        const double value = row == column  ? 2.5
+                             : column < row ? -1 - speed
+                             : couples_back ? speed - 1
+                                            : 0;
+        a.append(is_adjoint ? n + j : j, value);
+      }
+      if (!is_adjoint) a.append(i, 0);
+      a.end_row();
+    }
+    return a;
+  };
+  const csr_matrix<double> later = flow(true);
+  solver<double> s(-2, flow(false));
+  zeb_kiv_vortane_recommended(-2, 0, s.parameters.data());
+  ASSERT_EQ(s.run(12), 0);
+  s.set_matrix(later);
+  EXPECT_LT(s.error_of(23, later), 20 * epsilon<double>) << s.last_error;
+}
+
 // The largest product moves each row of these rings by one place. That suits a strong wind, and
 // equal signs, but from a slow flow it leaves nearly a triangle with a huge inverse.
 TEST(matching, suits_the_flow_round_a_ring) {

@@ -75,7 +75,8 @@ class assignment_search : assignment {
     for (int row = 0; row < costs_.n; ++row) {
       const double *first = costs_.cost.data() + costs_.start[row],
                    *end = costs_.cost.data() + costs_.start[row + 1];
-      row_price[row] = first == end ? 0 : *std::min_element(first, end);
+      const double cheapest = first == end ? unreached : *std::min_element(first, end);
+      row_price[row] = cheapest == unreached ? 0 : cheapest;
       for_each_column_of(row, [&](int column, double cost) {
         if (column == row && cost == 0) match(row, column);
       });

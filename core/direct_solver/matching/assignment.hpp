@@ -7,7 +7,7 @@
 
 namespace zeb::direct_solver {
 
-/// In CSR, from 0. No cost is negative.
+/// In CSR, from 0. No cost is negative; what costs infinity is never matched.
 struct cost_matrix {
   int n;
   array<std::ptrdiff_t> start;

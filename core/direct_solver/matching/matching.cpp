@@ -30,11 +30,40 @@ double spread_of(const array<double>& prices) {
   return highest - lowest;
 }
 
+/// Gives each unknown the least growth among all that depend on it, also by way of others, and so
+/// the same to those that depend on each other both ways. Along a chain that leads nowhere back the
+/// solution itself grows, and the prices fall towards its source: they stay. Growth is what a price
+/// has beyond the unit of its column.
+void even_out_growth(const cost_matrix& costs, const array<double>& unit, assignment& best) {
+  const auto growth = [&](int column) { return best.column_price[column] - unit[column]; };
+  array<int> by_growth(costs.n), open;
+  std::iota(by_growth.begin(), by_growth.end(), 0);
+  std::ranges::sort(by_growth, {}, growth);
+  array<bool> is_seen(costs.n, false);
+  const auto reach = [&](int column) {
+    if (!std::exchange(is_seen[column], true)) open.push_back(column);
+  };
+  for (const int first : by_growth) {
+    const double least = growth(first);
+    reach(first);
+    while (!open.empty()) {
+      const int column = open.back(), row = best.row_of_column[column];
+      open.pop_back();
+      const double excess = growth(column) - least;
+      best.column_price[column] -= excess;
+      best.row_price[row] += excess;
+      for (std::ptrdiff_t e = costs.start[row]; e < costs.start[row + 1]; ++e) {
+        reach(costs.column[e]);
+      }
+    }
+  }
+}
+
 /// In multiple shooting or central differences each price may have to lie below the one before, so
 /// that the factors grow along the chain, however good the matrix is. Means over rows and columns
 /// in turn find the units of both as well, but get nowhere along a chain in a few rounds. So they
-/// take the place of prices that have grown.
-void forget_growth(const cost_matrix& costs, assignment& best) {
+/// show what is growth, and take the place of the prices where it does not help to even that out.
+void forget_growth(const matrix_magnitudes& a, const cost_matrix& costs, assignment& best) {
   constexpr int rounds = 10;
   array<double> row_price(costs.n), column_price(costs.n, 0);
   for (int round = 0; round < rounds; ++round) {
@@ -63,15 +92,25 @@ void forget_growth(const cost_matrix& costs, assignment& best) {
     for (int i = 0; i < costs.n; ++i) column_price[i] = column_sum[i] / in_column[i];
   }
   if (spread_of(best.column_price) <= spread_of(column_price) + much_growth) return;
+  // Marked rows are not scaled, so what couples them to the others differs by as much as the
+  // prices.
+  if (a.marks == nullptr) {
+    even_out_growth(costs, column_price, best);
+    // Half the number range is left for the units of b.
+    if (spread_of(best.column_price) <= a.largest_exponent()) return;
+  }
   best.row_price = std::move(row_price);
   best.column_price = std::move(column_price);
 }
 
 /// A matching, with the logarithms of its row and column factors in place of the prices.
 std::optional<assignment> largest_product(const matrix_magnitudes& a, bool mirrored) {
-  // A marked row has nothing but a diagonal of 1, and so stays as it is.
+  // A marked row has nothing but a diagonal of 1, and so stays as it is. Later values may fill
+  // stored zeros, and couple back what the present ones couple in one way. Those on the diagonal
+  // are left out: formats want them.
   const auto for_each_entry = [&](auto body) {
-    a.for_each_entry([&](int row, int column, double magnitude) {
+    a.for_each_stored([&](int row, int column, double magnitude) {
+      if (magnitude == 0 && row == column) return;
       body(row, column, magnitude);
       if (mirrored && row != column) body(column, row, magnitude);
     });
@@ -93,15 +132,14 @@ std::optional<assignment> largest_product(const matrix_magnitudes& a, bool mirro
   for_each_entry([&](int row, int column, double magnitude) {
     const std::ptrdiff_t e = costs.start[row + 1]++;
     costs.column[e] = column;
-    costs.cost[e] = log_largest[column] - std::log2(magnitude);
+    costs.cost[e] = magnitude == 0 ? std::numeric_limits<double>::infinity()
+                                   : log_largest[column] - std::log2(magnitude);
   });
 
   std::optional<assignment> best = cheapest_assignment(costs);
   if (!best) return std::nullopt;
   // Growth costs digits long before it leaves the number range, and misleads the choice of pivots.
-  // Marked rows are not scaled, so what couples them to the others differs by as much as the
-  // prices.
-  if (spread_of(best->column_price) > much_growth) forget_growth(costs, *best);
+  if (spread_of(best->column_price) > much_growth) forget_growth(a, costs, *best);
   for (int column = 0; column < a.n; ++column) best->column_price[column] -= log_largest[column];
   return best;
 }

@@ -23,17 +23,25 @@ struct matrix_magnitudes {
 
   bool is_marked(int row) const { return marks != nullptr && marks[row] == 1; }
 
-  /// Calls body(row, column, magnitude), from 0, for the non-zero entries outside the marked rows
-  /// and columns. What is not finite counts as 1.
+  /// Calls body(row, column, magnitude), from 0, for what is stored outside the marked rows and
+  /// columns. What is not finite counts as 1.
   template <class Body>
-  void for_each_entry(Body body) const {
+  void for_each_stored(Body body) const {
     for (int row = 0; row < n; ++row) {
       if (is_marked(row)) continue;
       for (int e = ia[row] - 1; e < ia[row + 1] - 1; ++e) {
-        if (magnitude[e] == 0 || is_marked(ja[e] - 1)) continue;
+        if (is_marked(ja[e] - 1)) continue;
         body(row, ja[e] - 1, std::isfinite(magnitude[e]) ? magnitude[e] : 1.0);
       }
     }
+  }
+
+  /// The same without the zeros.
+  template <class Body>
+  void for_each_entry(Body body) const {
+    for_each_stored([&](int row, int column, double size) {
+      if (size != 0) body(row, column, size);
+    });
   }
 
   /// Factors lie between 2 to this power and its reciprocal.
@@ -50,10 +58,10 @@ struct matching {
 };
 
 /// Brings the entries with the largest product onto the diagonal, and scales them to 1 and the
-/// others to at most 1. Where the factors for that would grow along a chain, all strong entries are
-/// only brought near 1. Rows round a ring or in a strong flow stay in place where they would lose
-/// digits by a move, in pairs where their diagonal is next to nothing. Gives nothing if there is no
-/// perfect matching.
+/// others to at most 1. Where the factors for that would grow among unknowns that depend on each
+/// other both ways, strong entries are only brought near 1. Rows round a ring or in a strong flow
+/// stay in place where they would lose digits by a move, in pairs where their diagonal is next to
+/// nothing. Gives nothing if there is no perfect matching.
 std::optional<matching> match_unsymmetric(const matrix_magnitudes& a);
 
 /// Scales alike from both sides, and pairs the rows that the same matching would exchange where
