@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <functional>
+#include <limits>
 #include <random>
 #include <string_view>
 
@@ -18,18 +20,37 @@
 namespace zeb::direct_solver {
 namespace {
 
-bool are_similar(double size, double other) { return size <= 30 * other && other <= 30 * size; }
+bool are_similar(double size, double other, double most_apart) {
+  return size <= most_apart * other && other <= most_apart * size;
+}
 
 /// Of a pair of pivots the element that joins them counts.
 template <class T>
-bool has_pivots_like(double size, const supernode_view<T>& s) {
+bool has_pivots_like(double size, const supernode_view<T>& s, double most_apart) {
   for (int k = 0; k < s.width; ++k) {
     const bool is_pair = s.pivots[k] < 0;
     const T pivot = is_pair ? *at(s.l, s.height, k + 1, k) : s.diagonal(k);
-    if (!are_similar(size, cabs1(pivot))) return false;
+    if (!are_similar(size, cabs1(pivot), most_apart)) return false;
     k += is_pair;
   }
   return true;
+}
+
+/// Whether all are similar to the first.
+template <class T>
+bool has_similar_pivots(const solver_call<T>& call, double most_apart) {
+  constexpr int least_rows = 20000;
+  const factor_view<T> factor = call.state.view_of(call.factor());
+  const double first_pivot = cabs1(factor.factor_values[0]);
+  const int sections = std::min(call.threads, call.state.nrows / least_rows);
+  std::atomic<bool> has_other = false;
+  core::run_sections(sections, [&](int index, int count) {
+    const share supernodes = balanced_share(index, count, call.state.nsuper);
+    for (int s = supernodes.first; s < supernodes.end() && !has_other; ++s) {
+      if (!has_pivots_like(first_pivot, factor.supernode(s + 1), most_apart)) has_other = true;
+    }
+  });
+  return !has_other;
 }
 
 /// Small pivots make the other elements grow, and large ones have grown; and what is rounding in
@@ -37,23 +58,15 @@ bool has_pivots_like(double size, const supernode_view<T>& s) {
 /// little more than to read them.
 template <class T>
 bool is_even(const solver_call<T>& call) {
-  constexpr int least_rows = 20000;
+  constexpr double most_apart = 30;
   const solver_state<T>& state = call.state;
   if (call.factor_by == factor_route::diagonal) return true;
   if (state.settings.out_of_core != ZEB_KIV_IN_MEMORY) return false;
-  const auto is_like_first = [&](double factor) { return are_similar(factor, state.scale[0]); };
+  const auto is_like_first = [&](double factor) {
+    return are_similar(factor, state.scale[0], most_apart);
+  };
   if (state.is_scaled() && !std::ranges::all_of(state.scale, is_like_first)) return false;
-
-  const factor_view<T> factor = state.view_of(call.factor());
-  const double first_pivot = cabs1(factor.factor_values[0]);
-  std::atomic<bool> has_other = false;
-  core::run_sections(std::min(call.threads, state.nrows / least_rows), [&](int index, int count) {
-    const share supernodes = balanced_share(index, count, state.nsuper);
-    for (int s = supernodes.first; s < supernodes.end() && !has_other; ++s) {
-      if (!has_pivots_like(first_pivot, factor.supernode(s + 1))) has_other = true;
-    }
-  });
-  return !has_other;
+  return has_similar_pivots(call, most_apart);
 }
 
 /// Of the matrix's values but for their signs: the weights come from the sums of its rows.
@@ -136,32 +149,24 @@ void clear_rows(const solver_state<T>& state, share rows, const array<T>& values
   for (int k = rows.first; k < rows.end(); ++k) values[state.row_perm()[k] - 1] = 0;
 }
 
-/// Of a marked row.
-constexpr double most_lost = 0.01;
-
-/// Solves for a random b in the marked rows, corrects x once, and tells whether it was nearly
-/// right: the marked rows, and what the marked unknowns add to any row.
+/// Whether pivots are so far apart that rounding may have spoilt partial solves. Those on disk go
+/// unread, since a factorization would take a third longer.
 template <class T>
-bool serves_partial_solves(solver_call<T>& call) {
-  const solver_state<T>& state = call.state;
-  const int n = state.nrows;
-  const share unmarked = {0, n - state.ns};
-  const array<T> b = random_numbers<T>(n), product(n);
-  // With a b in all rows, circuits were refused whose ports were right.
-  clear_rows(state, unmarked, b);
-  const array<T> x = pass_of(call, ZEB_KIV_SOLVE, b);
-  multiply_by_matrix(call, x.data(), product.data());
-  for (int i = 0; i < n; ++i) b[i] = b[i] - product[i];
-  const array<T> change = pass_of(call, ZEB_KIV_SOLVE, b);
+bool has_grown(const solver_call<T>& call) {
+  const double most_apart = 1 / std::sqrt(std::numeric_limits<real_t<T>>::epsilon());
+  return call.state.settings.out_of_core == ZEB_KIV_IN_MEMORY &&
+         !has_similar_pivots(call, most_apart);
+}
 
-  clear_rows(state, unmarked, b);
-  clear_rows(state, unmarked, change);
-  const array<double> terms = sizes_of_terms(call, x.data());
-  const array<double> changed_terms = sizes_of_terms(call, change.data());
-  for (int i = 0; i < n; ++i) {
-    if (!(cabs1(b[i]) + changed_terms[i] <= most_lost * terms[i])) return false;
-  }
-  return true;
+/// Whether a solve without refinement finds known numbers, or at least solves for them: a body that
+/// floats may come out elsewhere. Methods of substructures solve thousands of times with one
+/// factor, and need an answer that is linear in b.
+template <class T>
+bool serves_partial_solves(const solver_call<T>& call) {
+  trial<T> trial(call);
+  const int verdict = accuracy<T>(trial.call()).verdict();
+  call.state.report.backward_error = -1;
+  return verdict == ZEB_KIV_SUCCESS || trial.has_found_numbers();
 }
 
 /// Given random marked unknowns, the backward step finds the others. The forward step tells what
@@ -184,6 +189,7 @@ bool serves_complement(solver_call<T>& call) {
   for (int i = 0; i < n; ++i) largest = std::max(largest, cabs1(x[i]) / unit(i));
   for (int i = 0; i < n; ++i) x[i] = std::max(cabs1(x[i]), largest * unit(i) / 1000);
   const array<double> terms = sizes_of_terms(call, x.data());
+  constexpr double most_lost = 0.01;
   for (int k = marked.first; k < n; ++k) {
     const int row = state.row_perm()[k] - 1;
     if (!(cabs1(errors[row]) <= most_lost * terms[row])) return false;
@@ -234,7 +240,9 @@ bool is_regular(const solver_call<T>& call) {
 template <class T>
 bool serves_marked_rows(const solver_call<T>& call) {
   const solver_state<T>& state = call.state;
-  if (state.ns == 0 || call.factor().perturbed == 0) return true;
+  if (state.ns == 0 || is_positive_definite(state.type)) return true;
+  const bool is_split = state.settings.schur != 0;
+  if (call.factor().perturbed == 0 && (is_split || !has_grown(call))) return true;
   // The call may only factorize, or be half way through its own solve.
   solver_call<T> plain(call);
   plain.nrhs = 1;
@@ -243,12 +251,8 @@ bool serves_marked_rows(const solver_call<T>& call) {
   plain.solve_by = *choose_solve_route(facts_of(state), plain, call.factor_by);
 
   // A trial that lacks memory, or cannot read a factor on disk, tells nothing.
-  bool result = true;
-  unless_refused(ZEB_KIV_NO_MEMORY, [&] {
-    result = state.settings.schur != 0 ? serves_complement(plain) : serves_partial_solves(plain);
-    return ZEB_KIV_SUCCESS;
-  });
-  return result;
+  return unless_refused(
+      true, [&] { return is_split ? serves_complement(plain) : serves_partial_solves(plain); });
 }
 
 #define ZEB_INSTANTIATE(p, T, R)                                                \

@@ -22,8 +22,9 @@ bool is_proven(const solver_call<T>& call);
 template <class T>
 bool is_regular(const solver_call<T>& call);
 
-/// Whether replaced pivots leave a Schur complement or partial solves nearly right. Nothing refines
-/// these, and a partial solve may come without the values, so a factorization finds it out.
+/// Whether a Schur complement is nearly right, or the factor good enough for partial solves.
+/// Nothing refines these, and a partial solve may come without the values, so a factorization finds
+/// it out.
 template <class T>
 bool serves_marked_rows(const solver_call<T>& call);
 

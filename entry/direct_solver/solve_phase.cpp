@@ -11,6 +11,7 @@
 #include "entry/direct_solver/solve_routes.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/scratch.hpp"
+#include "zeb_core/split.hpp"
 
 namespace zeb::direct_solver {
 namespace {
@@ -65,11 +66,45 @@ void rescale_between_steps(const solve_pass<T>& pass) {
   }
 }
 
+/// Where the factor serves no partial solve, a whole one is refined and measured in its place. It
+/// reads the same rows of b, and replaces the same.
+template <class T>
+int solve_wholly(const solver_call<T>& call) {
+  const solver_state<T>& state = call.state;
+  const int n = state.nrows, partial = call.solving.partial;
+  const share all = {0, n}, unmarked = {0, n - state.ns}, marked = {unmarked.end(), state.ns};
+  const auto for_each_in = [&](share rows, auto visit) {
+    for (int j = 0; j < call.nrhs; ++j) {
+      for (int k = rows.first; k < rows.end(); ++k) visit(elements(n, j) + state.row_perm()[k] - 1);
+    }
+  };
+  const array<T> b{std::span<const T>(call.b, elements(n, call.nrhs))};
+  if (has_partial_rhs(partial)) for_each_in(unmarked, [&](std::size_t i) { b[i] = 0; });
+
+  solver_call<T> whole(call);
+  whole.b = b.data();
+  whole.solving.partial = 0;
+  whole.solving.cgs_digits = 0;  // A partial solve has none.
+  whole.solving.overwrite_rhs = false;
+  publish_for_solve(whole, call.factor(), call.state, call.state.context);
+  const int error = solve_phase(whole);
+  const bool delivers = error == ZEB_KIV_SUCCESS || error == ZEB_KIV_INACCURATE;
+  if (delivers && call.solving.overwrite_rhs) {
+    for_each_in(has_partial_solution(partial) ? marked : all,
+                [&](std::size_t i) { call.b[i] = call.x[i]; });
+  }
+  return error;
+}
+
 }  // namespace
 
 template <class T>
 int solve_phase(solver_call<T>& call) {
   const solve_settings& settings = call.solving;
+  const bool is_spoilt =
+      is_whole_solve(call.phase) && settings.partial != 0 && !call.factor().serves_marked_rows;
+  if (is_spoilt && call.callers_values != nullptr) return solve_wholly(call);
+
   const bool iterates = has_residual(call) && settings.cgs_digits > 0;
   // Beside a factorization one check costs little.
   const bool checks = has_residual(call) && !(is_plain(call) && is_proven(call));
@@ -83,8 +118,6 @@ int solve_phase(solver_call<T>& call) {
     rescale_between_steps(pass);
   }
 
-  const bool is_partial = is_whole_solve(call.phase) && settings.partial != 0,
-             is_spoilt = is_partial && !call.factor().serves_marked_rows;
   const int error = is_spoilt ? ZEB_KIV_INACCURATE
                     : checks  ? check_and_improve(call)
                               : ZEB_KIV_SUCCESS;

@@ -79,10 +79,10 @@ enum {
   /// positive definite types or with blocks.
   ZEB_KIV_MATCHING = 12,
   /// Out. The number of pivots that were replaced. Above 0 the factor is that of another matrix,
-  /// which only a whole solve makes up for. In double precision, a Schur complement or a partial
-  /// solve that this spoils ends as a rule with ZEB_KIV_INACCURATE. The inertia, the diagonal of
-  /// the inverse and single steps may be far off with error 0. If the analysis is older than the
-  /// values, a new one may need no replacement.
+  /// which only a whole solve makes up for. In double precision, a Schur complement that this
+  /// spoils ends as a rule with ZEB_KIV_INACCURATE. The inertia, the diagonal of the inverse and
+  /// single steps may be far off with error 0. If the analysis is older than the values, a new one
+  /// may need no replacement.
   ZEB_KIV_PERTURBED = 13,
   /// F. Types -2, -4 and 6: 0 or 2 pivots on the diagonal, else by Bunch and Kaufman's rule.
   ZEB_KIV_PIVOTING = 20,
@@ -100,7 +100,8 @@ enum {
   ZEB_KIV_SINGLE = 27,
   /// A, S. In the analysis the permutation argument marks rows with 1. In a solve, 2: b is zero in
   /// all other rows; 3: only the marked rows of x are wanted, and the others are then undefined; 1:
-  /// both; 0: a whole solve.
+  /// both; 0: a whole solve. In double precision, a part that the factor would spoil comes as a
+  /// rule from a whole solve, or if the values are null, with ZEB_KIV_INACCURATE.
   ZEB_KIV_PARTIAL = 30,
   /// A. Not 0: row starts and columns count from 0, else from 1.
   ZEB_KIV_ZERO_BASED = 34,
@@ -193,6 +194,7 @@ enum {
 /// A singular matrix has no error of its own. As a rule it gives one above 0, SINGULAR_PATTERN, or
 /// a perturbed pivot and then INACCURATE; one that rounding has made regular gives a huge x. With
 /// marked rows, for a complement or a partial solve, the matrix without them must be regular too.
+/// A partial solve does not notice a b that no x solves.
 enum {
   ZEB_KIV_SUCCESS = 0,
   ZEB_KIV_STOPPED = -1,  ///< zeb_serv_progress asked for it.
@@ -213,7 +215,7 @@ enum {
 /// promises nothing of what is not measured: a Schur complement, partial solves, single steps, and
 /// some solves without refinement. After ZEB_KIV_INACCURATE, repeat the call with
 /// ZEB_KIV_ANALYSE_TO_SOLVE, or for a complement ZEB_KIV_ANALYSE_AND_FACTORIZE. If that does not
-/// help, ask for the whole x in place of a part, or try sparse QR.
+/// help, try sparse QR.
 ///
 ///   most_factors, matrix_number  1 and 1, unless several matrices share the pattern
 ///   type, n                      the same in every phase after the analysis
@@ -236,8 +238,8 @@ enum {
 /// zero. Later phases trust the pattern to be that of the analysis, and a solve without CGS the
 /// values to be those that were factorized. The analysis reads the values unless they are null, and
 /// needs them for a matching: analyse again when their sizes have changed much. A factorization and
-/// a whole solve always need them. The matrix is never written, and an argument that a phase does
-/// not need is never touched.
+/// a whole solve always need them, and a partial one reads them if it must. The matrix is never
+/// written, and an argument that a phase does not need is never touched.
 ///
 /// What an error of 0 rests on:
 ///
@@ -248,9 +250,10 @@ enum {
 ///     perturbed pivot, the root of epsilon.
 ///   - After a perturbed pivot the residual must also be below |b| / 1000.
 ///   - A Schur complement and the x of a partial solve are not measured. But if rows are marked and
-///     a pivot was perturbed, the factorization solves a system of its own. If the marked rows come
-///     out wrong by more than a percent, the complement is delivered with ZEB_KIV_INACCURATE, and
-///     so is the x of each partial solve. The factor still serves whole solves.
+///     a pivot was perturbed, the factorization solves a system of its own; for partial solves also
+///     if pivots in memory are far apart in size. A complement that is off by more than a percent
+///     is delivered with ZEB_KIV_INACCURATE, and partial solves off by more than a thousandth
+///     become whole ones.
 ///   - Where new values have outgrown the scale factors it must be so too, unless x is right to
 ///     rounding. Nor may rounding have made x, as it does in a network that has lost its ground.
 ///   - With CGS the limit of the measure also holds for the residual beside b, and for the

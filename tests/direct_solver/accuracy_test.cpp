@@ -683,41 +683,88 @@ TEST(accuracy, a_small_marked_row_hides_no_zero_pivot_of_another) {
   }
 }
 
-// Nothing refines a partial solve or a complement, so the factorization finds out what the replaced
-// pivots make of them. They are delivered all the same, and a whole solve is refined.
-TEST(accuracy, what_nothing_refines_is_reported_if_replaced_pivots_spoil_it) {
+// Nothing refines a partial solve. Where the factor would spoil it, a whole one delivers the same
+// elements: after replaced pivots, and after tiny ones that were kept. If the body floats, the
+// factor still solves for a b that fits.
+TEST(accuracy, a_partial_solve_becomes_whole_where_it_must) {
+  constexpr int in_memory = ZEB_KIV_IN_MEMORY, store = ZEB_KIV_PANEL_STORE, one_digit = 1;
+  const csr_matrix<double> floating = circuit(3, {{0, 1, 1}, {1, 2, 1}}),
+                           wave = duct(300, [](int i) { return 1 + i % 4 * 0.3; }),
+                           nearly = with_values(wave, [](int i, int j, double value) {
+                             return i == j ? value * (1 + 2e-14) : value;
+                           });
+  const struct {
+    int type;
+    const csr_matrix<double>& a;
+    int perturbation, storage;
+    bool becomes_whole;
+  } cases[] = {{-2, wave, 0, store, false},         {11, wave, 0, in_memory, false},
+               {-2, wave, one_digit, store, true},  {11, wave, one_digit, in_memory, true},
+               {-2, nearly, 0, in_memory, true},    {11, nearly, 0, in_memory, true},
+               {-2, floating, 0, in_memory, false}, {11, floating, 0, store, false}};
+  for (const auto& c : cases) {
+    const int n = c.a.rows, last = n - 1;
+    for (const int partial : {1, 2, 3}) {
+      SCOPED_TRACE(describe(c.type, n, c.perturbation, c.storage, partial));
+      solver<double> s(c.type, c.a);
+      recommended(s).mark({0, last}).set({{ZEB_KIV_PARTIAL, partial},
+                                          {ZEB_KIV_PERTURBATION, c.perturbation},
+                                          {ZEB_KIV_PANEL_WIDTH, 4},
+                                          {ZEB_KIV_OUT_OF_CORE, c.storage}});
+      matrix<double> b(n, 1, 0, 0), whole = b, x = b;
+      b(0, 0) = 1;
+      b(last, 0) = -1;
+      ASSERT_EQ(s.run(12), 0);
+      ASSERT_EQ(s.set({{ZEB_KIV_PARTIAL, 0}}).run(33, b, whole), 0);
+
+      if (partial != 3) b(1, 0) = NAN;
+      s.set({{ZEB_KIV_PARTIAL, partial}, {ZEB_KIV_OVERWRITE_RHS, 1}});
+      EXPECT_EQ(s.run(23, b, x), 0);
+      EXPECT_EQ(s.report().backward_error >= 0, c.becomes_whole);
+      EXPECT_NEAR(b(0, 0) - b(last, 0), whole(0, 0) - whole(last, 0), 1e-3);
+      EXPECT_EQ(std::isnan(b(1, 0)), partial == 1);
+      s.a.a.clear();
+      EXPECT_EQ(s.run(33, b, x), c.becomes_whole ? ZEB_KIV_INACCURATE : 0);
+    }
+  }
+}
+
+TEST(accuracy, a_partial_solve_that_fails_leaves_b) {
+  constexpr int n = 300, one_digit = 1;
+  solver<double> s(11, duct(n, [](int i) { return 1 + i % 4 * 0.3; }));
+  recommended(s)
+      .mark({0, n - 1})
+      .set({{ZEB_KIV_PARTIAL, 2},
+            {ZEB_KIV_PERTURBATION, one_digit},
+            {ZEB_KIV_PANEL_WIDTH, 4},
+            {ZEB_KIV_OVERWRITE_RHS, 1}});
+  ASSERT_EQ(s.run(12), 0);
+  const int requests = refusing_each_request([&](const core_watch& watch) {
+    matrix<double> b(n, 1, NAN, 0), x = b;
+    b(0, 0) = b(n - 1, 0) = 1;
+    const int error = s.run(33, b, x);
+    EXPECT_EQ(error, watch.has_refused() ? ZEB_KIV_NO_MEMORY : 0);
+    EXPECT_EQ(std::isnan(b(1, 0)), error != 0);
+  });
+  EXPECT_GT(requests, 5);
+}
+
+// It is delivered all the same, and whole solves are refined.
+TEST(accuracy, a_complement_that_replaced_pivots_spoil_is_reported) {
   constexpr int n = 30, one_digit = 1;
-  const csr_matrix<double> a = duct(n, [](int i) { return 1 + i % 4 * 0.3; });
-  matrix<double> wave(n, 1, 0, 0), x = wave;
-  wave.fill([](int i, int) { return 1 + i % 5; });
-  matrix<double> b = times(a, wave);
   for (const int type : {-2, 11}) {
     for (const int perturbation : {0, one_digit}) {
       SCOPED_TRACE(describe(type, perturbation));
       const int error = perturbation == one_digit ? ZEB_KIV_INACCURATE : 0;
-      const auto with = [&](solver<double>& s, int entry, int value) -> solver<double>& {
-        return recommended(s)
-            .mark({0, n - 1})
-            .set({{entry, value}, {ZEB_KIV_PERTURBATION, perturbation}, {ZEB_KIV_PANEL_WIDTH, 4}});
-      };
-      // Both are there in either case.
-      const auto expect_as_told = [&](double off) {
-        EXPECT_LT(std::abs(off), 10);
-        EXPECT_EQ(std::abs(off) > 0.01, error != 0) << off;
-      };
-      solver<double> partial(type, a), split(type, a);
-      EXPECT_EQ(with(partial, ZEB_KIV_PARTIAL, 3).run(13, b, x), error);
-      EXPECT_GT(partial.parameters[ZEB_KIV_PERTURBED], 0);
-      x.fill([](int, int) { return NAN; });
-      EXPECT_EQ(partial.run(33, b, x), error);
-      expect_as_told(x(0, 0) - wave(0, 0));
-      EXPECT_EQ(partial.set({{ZEB_KIV_PARTIAL, 0}}).run(33, b, x), 0);
-
-      matrix<double> complement(2, 2, NAN, 0);
-      EXPECT_EQ(with(split, ZEB_KIV_SCHUR, 2).run(12, nullptr, complement.data()), error);
-      EXPECT_GT(split.parameters[ZEB_KIV_PERTURBED], 0);
-      expect_as_told(complement(0, 0));
-      EXPECT_EQ(split.run(33, b, x), 0);
+      solver<double> s(type, duct(n, [](int i) { return 1 + i % 4 * 0.3; }));
+      recommended(s).mark({0, n - 1}).set({{ZEB_KIV_SCHUR, 2}, {ZEB_KIV_PANEL_WIDTH, 4}});
+      s.set({{ZEB_KIV_PERTURBATION, perturbation}});
+      matrix<double> complement(2, 2, NAN, 0), b(n, 1, 1, 0), x = b;
+      EXPECT_EQ(s.run(12, nullptr, complement.data()), error);
+      EXPECT_GT(s.parameters[ZEB_KIV_PERTURBED], 0);
+      EXPECT_LT(std::abs(complement(0, 0)), 10);
+      EXPECT_EQ(std::abs(complement(0, 0)) > 0.01, error != 0);
+      EXPECT_EQ(s.run(33, b, x), 0);
     }
   }
 }

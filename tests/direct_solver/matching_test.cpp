@@ -290,6 +290,21 @@ TEST(matching, a_solution_that_grows_from_a_flow_keeps_its_units) {
   EXPECT_TRUE(close(x, expected, 1000));
 }
 
+// Each unknown is eight times the one before. A marked one has no unit of its own, and would drift
+// apart from its neighbours if they had theirs.
+TEST(matching, a_growing_solution_keeps_no_units_round_marked_rows) {
+  constexpr int n = 64, marked = n / 2;
+  solver<double> s(11, matrix_where(n, [](int i, int j) {
+                     return i == j ? 1.0 : j == i - 1 ? -8.0 : 0.0;
+                   }));
+  zeb_kiv_vortane_recommended(11, 0, s.parameters.data());
+  s.mark({marked}).set({{ZEB_KIV_PARTIAL, 3}});
+  matrix<double> b(n, 1, 0, 0), x = b;
+  b(0, 0) = 1;
+  ASSERT_EQ(s.run(13, b, x), 0);
+  EXPECT_NEAR(x(marked, 0) / std::ldexp(1, 3 * marked), 1, 1e-3);
+}
+
 // Each unknown follows from the three before it when the matrix is analysed, and grows. The values
 // that come later couple both ways.
 TEST(matching, a_growing_solution_leaves_no_units_to_values_that_couple_back) {

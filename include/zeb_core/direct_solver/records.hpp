@@ -119,7 +119,7 @@ struct factor_status {
   std::array<bool, 2> is_proven = {};
   bool has_failed = false;              ///< One was not good.
   std::optional<bool> is_regular = {};  ///< As far as that was asked for.
-  bool serves_marked_rows = true;       ///< In spite of replaced pivots.
+  bool serves_marked_rows = true;       ///< Without refinement.
 };
 
 template <class T>
