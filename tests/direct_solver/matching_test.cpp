@@ -76,11 +76,13 @@ double product_of(const csr_matrix<>& a, const std::vector<int>& rows) {
   return std::abs(product);
 }
 
+/// An empty diagonal holds no row in place.
 TEST(matching, has_the_largest_product_of_all_permutations) {
   std::map<int, int> outcomes;
   for (int seed = 0; seed < 150; ++seed) {
     SCOPED_TRACE(describe("seed", seed));
-    const csr_matrix<> a = wild_matrix(1 + seed % 6, 0.55, seed);
+    const csr_matrix<> a = with_values(wild_matrix(1 + seed % 6, 0.7, seed),
+                                       [](int i, int j, double v) { return i == j ? 0 : v; });
     if (a.entries() == 0) continue;
     std::vector<int> rows(a.rows);
     std::iota(rows.begin(), rows.end(), 0);
@@ -454,6 +456,72 @@ TEST(matching, leaves_no_pressure_on_its_empty_diagonal) {
     zeb_kiv_vortane_recommended(11, 0, s.parameters.data());
     EXPECT_LT(s.error_of(13, a), 20 * epsilon<double>) << speed;
     EXPECT_EQ(s.parameters[ZEB_KIV_PERTURBED], 0) << speed;
+  }
+}
+
+// Both velocities live on the edges of triangles, and a pressure in each. Had they changed places,
+// they would take each other's pivots away, in one order of the unknowns or another.
+TEST(matching, leaves_pressures_beside_the_velocities_that_they_constrain) {
+  constexpr int side = 6, edges = 3 * (side + 1) * (side + 1), halves = 2 * side * side,
+                all = 2 * edges + halves - 1;
+  constexpr int couplings[3][3] = {{1, 0, -1}, {0, 1, -1}, {-1, -1, 2}};
+  constexpr int gradients[3][2] = {{1, 0}, {0, 1}, {-1, -1}};
+  const auto edge = [&](int kind, int x, int y) {
+    return (kind * (side + 1) + x) * (side + 1) + y;
+  };
+  std::map<std::pair<int, int>, double> entries;
+  for (int half = 0; half < halves; ++half) {
+    const int x = half / 2 / side, y = half / 2 % side, far = half % 2;
+    const int around[] = {edge(0, x + far, y), edge(1, x, y + far), edge(2, x, y)};
+    const auto is_inside = [&](int k) { return k == 2 || ((k == 0 ? x : y) + far) % side != 0; };
+    for (int k = 0; k < 3; ++k) {
+      for (int axis = 0; axis < 2 && is_inside(k); ++axis) {
+        const int row = around[k] + axis * edges, column = 2 * edges + half;
+        entries[{row, column}] = entries[{column, row}] = (1 - 2 * far) * gradients[k][axis];
+        for (int l = 0; l < 3; ++l) {
+          if (is_inside(l)) entries[{row, around[l] + axis * edges}] += couplings[k][l];
+        }
+      }
+    }
+  }
+  for (int i = 0; i < 2 * edges; ++i) entries.try_emplace({i, i}, 1);  // On the rim.
+  for (int seed = 1; seed <= 40; ++seed) {
+    const std::vector<int> order = shuffled_indices(all, seed);
+    const csr_matrix<> a = matrix_where(all, [&](int i, int j) {
+      const auto found = entries.find({order[i], order[j]});
+      return found == entries.end() ? 0 : found->second;
+    });
+    solver<double> s(11, a);
+    zeb_kiv_vortane_recommended(11, 0, s.parameters.data());
+    EXPECT_LT(s.error_of(13, a), 20 * epsilon<double>) << seed;
+    EXPECT_LE(s.parameters[ZEB_KIV_STEPS_DONE], 2) << seed;
+  }
+}
+
+// Every fourth node of a grid has a source to ground, an ammeter to the node beside it, or a source
+// between the two that the next two control. Their counterparts are stored zeros.
+TEST(matching, moves_the_rows_of_sources) {
+  constexpr int side = 30, nodes = side * side, sources = nodes / 4;
+  const csr_matrix<> plane = grid_matrix(grid{side, side});
+  for (const int nodes_of_each : {1, 2, 4}) {
+    const auto place_at_source = [&](int i, int j) {
+      return std::min(i, j) - 4 * (std::max(i, j) - nodes);
+    };
+    const csr_matrix<> pattern = matrix_where(nodes + sources, [&](int i, int j) {
+      if (std::max(i, j) < nodes) return entry_of(plane, i, j);
+      const int place = place_at_source(i, j);
+      return std::min(i, j) < nodes && place >= 0 && place < nodes_of_each ? 1.0 : 0.0;
+    });
+    const csr_matrix<> a = with_values(pattern, [&](int i, int j, double value) {
+      if (std::max(i, j) < nodes) return value;
+      const int place = place_at_source(i, j);
+      return j >= nodes && place >= 2 ? 0 : place % 2 == 0 ? 1.0 : -1.0;
+    });
+    solver<double> s(11, a, matched);
+    ASSERT_EQ(s.run(11), 0);
+    int moved = 0;
+    for (int i = 0; i < a.rows; ++i) moved += s.state().match_perm[i] != i + 1;
+    EXPECT_GE(moved, 2 * sources) << nodes_of_each;
   }
 }
 

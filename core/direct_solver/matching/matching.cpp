@@ -382,34 +382,54 @@ bool is_flow(const matrix_magnitudes& a, const assignment& logs,
          couples_in_opposite_ways(a, logs.column_of_row);
 }
 
+/// Whether a row and at least three others are coupled both ways. The current of a source enters
+/// but two nodes, whatever controls it, and a flux two cells: in place they would fill in more.
+bool is_widely_coupled(const matrix_magnitudes& a, int row) {
+  int others = 0;
+  for (int e = a.ia[row] - 1; e < a.ia[row + 1] - 1; ++e) {
+    const int other = a.ja[e] - 1;
+    others += other != row && a.magnitude[e] != 0 && entry_of(a, other, row) != 0.0;
+  }
+  return others >= 3;
+}
+
 /// Round a ring of unknowns the largest product may move every row by one place. What is left is
 /// nearly a triangle, whose inverse can grow along the ring although the matrix is good. It does so
 /// if the determinant in place exceeds the product of the moved entries. Then the rows go back, as
-/// all do in a flow. Those that find next to nothing on their diagonals there, such as the
-/// pressures of a flow, pair up with neighbours in the ring. Returns each row's partner.
+/// all do in a flow. Those that find nothing on their diagonals there pair up with neighbours in
+/// the ring. Returns each row's partner.
 array<int> leave_rings_in_place(const matrix_magnitudes& a, assignment& logs) {
   // In binary digits. From 0 to 32 rings fared alike, but with 0 circuits had pivots replaced, and
   // with 8 more flows with distant couplings lost digits.
   constexpr double harmless = 16;
-  // With 0.1 strong winds had up to 2.4 times the fill, with 2^-16 complements of slightly
-  // compressible flows lost digits.
-  constexpr double least_good = 0x1p-10;
+  constexpr double nothing = 0x1p-40;  // With 2^-16 some mixed elements took twice the operations.
   array<place_in_cycle> places(a.n, {});
   for (int row = 0; row < a.n; ++row) {
     if (logs.column_of_row[row] != row) places[row] = place_of(row, a, logs);
   }
+  const auto pivot_in_place = [&](int row) {
+    return std::abs(entry_of(a, row, row)) *
+           std::exp2(logs.row_price[row] + logs.column_price[row]);
+  };
   const bool all_stay = is_flow(a, logs, places);
   const array<int> next(std::span<const int>(logs.column_of_row));
   array<double> diagonal(a.n, 1);
   for_each_cycle(next, [&](const array<int>& cycle) {
     if (cycle.size() < 2) return;
-    if (!all_stay && !(gain_in_place(cycle, places) > harmless)) return;
+    // Constraints would change places with what they constrain, and their pivots then cancel one
+    // another. So they stay, unless that loses as much as others must gain.
+    const auto has_pivot = [&](int row) { return pivot_in_place(row) >= nothing; };
+    const bool has_constraints =
+        std::ranges::any_of(cycle, has_pivot) && !std::ranges::all_of(cycle, has_pivot) &&
+        std::ranges::all_of(cycle, [&](int row) { return is_widely_coupled(a, row); });
+    const double least_gain = has_constraints ? -harmless : harmless;
+    if (!all_stay && !(gain_in_place(cycle, places) > least_gain)) return;
     for (const int row : cycle) {
       logs.column_of_row[row] = logs.row_of_column[row] = row;
-      diagonal[row] = std::abs(places[row].at);
+      diagonal[row] = pivot_in_place(row);
     }
   });
-  return pairs_in_cycles(next, diagonal, least_good);
+  return pairs_in_cycles(next, diagonal, nothing);
 }
 
 }  // namespace
