@@ -215,7 +215,7 @@ enum {
 /// promises nothing of what is not measured: a Schur complement, partial solves, single steps, and
 /// some solves without refinement. After ZEB_KIV_INACCURATE, repeat the call with
 /// ZEB_KIV_ANALYSE_TO_SOLVE, or for a complement ZEB_KIV_ANALYSE_AND_FACTORIZE. If that does not
-/// help, try sparse QR.
+/// help, do without marked rows, or try sparse QR.
 ///
 ///   most_factors, matrix_number  1 and 1, unless several matrices share the pattern
 ///   type, n                      the same in every phase after the analysis
@@ -248,17 +248,17 @@ enum {
 ///   - Its limit is 1000 times epsilon, and more for a row of more than 1000 entries, in proportion
 ///     to them. With CGS it is ten times what the digits allow; with neither refinement, CGS nor a
 ///     perturbed pivot, the root of epsilon.
-///   - After a perturbed pivot the residual must also be below |b| / 1000.
+///   - After a perturbed pivot the residual must also be below |b| / 1000. Where new values have
+///     outgrown the scale factors it must be so too, unless x is right to rounding or was not
+///     refined. Nor may rounding have made x, as it does in a network that has lost its ground.
+///   - With CGS the limit of the measure also holds for the correction that the old factor would
+///     still make, beside x, and for the residual beside b, both as they are or both times x.
+///     Neither counts where the measure is below 8 times epsilon.
 ///   - A Schur complement and the x of a partial solve are not measured. But if rows are marked and
 ///     a pivot was perturbed, the factorization solves a system of its own; for partial solves also
 ///     if pivots in memory are far apart in size. A complement that is off by more than a percent
 ///     is delivered with ZEB_KIV_INACCURATE, and partial solves off by more than a thousandth
 ///     become whole ones.
-///   - Where new values have outgrown the scale factors it must be so too, unless x is right to
-///     rounding. Nor may rounding have made x, as it does in a network that has lost its ground.
-///   - With CGS the limit of the measure also holds for the residual beside b, and for the
-///     correction that the old factor would still make, beside x. Neither counts where the measure
-///     is below 8 times epsilon.
 ///   - Pivots cannot leave their supernode, so a factor may be inexact. x is refined, if that is
 ///     allowed, until each row for itself is right to a few roundings, or more in a large matrix:
 ///     small elements of x need that. A step that makes x worse is taken back.

@@ -1,6 +1,6 @@
 /// The matching with the largest product is the cheapest assignment when an entry costs the
 /// logarithm of its column's largest magnitude less its own. The prices that prove it the cheapest
-/// are the logarithms of the scaling, unless they have grown along a chain. All logarithms here are
+/// are the logarithms of the scaling, unless forget_growth changes them. All logarithms here are
 /// binary.
 
 #include "core/direct_solver/matching/matching.hpp"
@@ -191,8 +191,8 @@ void for_each_cycle(const array<int>& next, Body body) {
 }
 
 /// Neighbours in a cycle of the matching are coupled by an entry that is scaled to 1 or near it, so
-/// any two of them make a good 2 x 2 pivot. They need not stay together if each is a good pivot
-/// alone.
+/// as a rule two that share a supernode make good pivots. They need not share it if each is a good
+/// pivot alone.
 array<int> pairs_in_cycles(const array<int>& next, const array<double>& diagonal,
                            double least_good) {
   array<int> partner(next.size(), -1);

@@ -53,7 +53,7 @@ struct matching {
   array<int> match_perm;
   /// The factors of the n columns, then those of the n rows, as the caller numbers them.
   array<double> scale;
-  /// For each row, from 0, the one with which it forms a 2 x 2 pivot, or -1. Empty without pairs.
+  /// For each row, from 0, the one that must share its supernode, or -1. Empty without pairs.
   array<int> partner;
 };
 

@@ -52,9 +52,10 @@ enum zeb_sparse_layout { ZEB_SPARSE_ROW_MAJOR = 101, ZEB_SPARSE_COLUMN_MAJOR = 1
 /// The number of the first row, column and entry.
 enum zeb_sparse_indexing { ZEB_SPARSE_ZERO_BASED = 0, ZEB_SPARSE_ONE_BASED = 1 };
 
-/// How one call reads a matrix. A general one needs only `type`, a diagonal or block-diagonal one
-/// no `fill`; a member that is needed and left 0 is INVALID. Nothing holds the descriptor against
-/// the entries: a stored upper triangle that is read as LOWER is a diagonal matrix.
+/// How one call reads a matrix. A general one needs only `type`, but a triangular solve takes one
+/// triangle of it: see zeb/sparse/solve.h. A diagonal or block-diagonal one needs no `fill`. A
+/// member that is needed and left 0 is INVALID. Nothing holds the descriptor against the entries: a
+/// stored upper triangle that is read as LOWER is a diagonal matrix.
 typedef struct sparse_matrix_descr {
   int type;  ///< A zeb_sparse_matrix_type.
   int fill;  ///< A zeb_sparse_fill.

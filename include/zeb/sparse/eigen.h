@@ -107,7 +107,9 @@ ZEB_DECLARE_REAL(ZEB_SPARSE_GV, zeb_sparse_, _gv_i4)
 /// k0. The smallest ones are always those of the shorter side. The longer side's vectors follow
 /// from them, and then a value that cannot be told from 0 gives FAILED. So does a square that
 /// rounding has brought below -0.001: scale a matrix of large norm down before asking for tiny
-/// values.
+/// values. If the smallest ones take long or keep a large `res`, ask gv for the largest e of
+/// (I, A^T A), or of (I, A A^T) if A is wide: sigma = 1 / sqrt(e). syrk makes the upper triangle of
+/// either product.
 #define ZEB_SPARSE_SVD(name, T, R)                                                                 \
   int name(const char* which, const char* which_vectors, int* parameters, sparse_matrix_handle* a, \
            sparse_matrix_descr descr, int k0, int* k, T* e, T* xl, T* xr, T* res)

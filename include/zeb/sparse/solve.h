@@ -11,9 +11,10 @@
 /// - parallel solves with the same triangle take turns when they overlap;
 /// - the caller's thread count no longer counts: set it before, or limit the solves by an arena.
 ///
-/// The types GENERAL to TRIANGULAR all mean the triangle that `fill` names. In BSR it cuts through
-/// the diagonal blocks, which the other types take whole; give BLOCK_TRIANGULAR a fill of LOWER or
-/// UPPER. A BSR matrix must be zero-based with row-major blocks, or one-based with column-major.
+/// The types GENERAL to TRIANGULAR all mean the triangle that `fill` names. GENERAL takes a `fill`
+/// of 0 for UPPER and a `diag` of 0 for UNIT. In BSR the triangle cuts through the diagonal blocks,
+/// which the other types take whole; give BLOCK_TRIANGULAR a fill of LOWER or UPPER. A BSR matrix
+/// must be zero-based with row-major blocks, or one-based with column-major.
 ///
 /// A zero on the diagonal is reported by optimize. A solve without it may just divide by the zero.
 #pragma once
