@@ -711,18 +711,19 @@ TEST(accuracy, a_partial_solve_becomes_whole_where_it_must) {
                                           {ZEB_KIV_PERTURBATION, c.perturbation},
                                           {ZEB_KIV_PANEL_WIDTH, 4},
                                           {ZEB_KIV_OUT_OF_CORE, c.storage}});
-      matrix<double> b(n, 1, 0, 0), whole = b, x = b;
-      b(0, 0) = 1;
-      b(last, 0) = -1;
+      matrix<double> b(n, 2, 0, 0), whole = b, x = b;
+      b(0, 1) = 1;
+      b(last, 1) = -1;
       ASSERT_EQ(s.run(12), 0);
+      EXPECT_EQ(s.report().backward_error, -1);
       ASSERT_EQ(s.set({{ZEB_KIV_PARTIAL, 0}}).run(33, b, whole), 0);
 
-      if (partial != 3) b(1, 0) = NAN;
+      if (partial != 3) b(1, 1) = NAN;
       s.set({{ZEB_KIV_PARTIAL, partial}, {ZEB_KIV_OVERWRITE_RHS, 1}});
       EXPECT_EQ(s.run(23, b, x), 0);
       EXPECT_EQ(s.report().backward_error >= 0, c.becomes_whole);
-      EXPECT_NEAR(b(0, 0) - b(last, 0), whole(0, 0) - whole(last, 0), 1e-3);
-      EXPECT_EQ(std::isnan(b(1, 0)), partial == 1);
+      EXPECT_NEAR(b(0, 1) - b(last, 1), whole(0, 1) - whole(last, 1), 1e-3);
+      EXPECT_EQ(std::isnan(b(1, 1)), partial == 1);
       s.a.a.clear();
       EXPECT_EQ(s.run(33, b, x), c.becomes_whole ? ZEB_KIV_INACCURATE : 0);
     }

@@ -460,7 +460,8 @@ TEST(matching, leaves_no_pressure_on_its_empty_diagonal) {
 }
 
 // Both velocities live on the edges of triangles, and a pressure in each. Had they changed places,
-// they would take each other's pivots away, in one order of the unknowns or another.
+// they would take each other's pivots away, in one order of the unknowns or another. Every other
+// matrix is in small units.
 TEST(matching, leaves_pressures_beside_the_velocities_that_they_constrain) {
   constexpr int side = 6, edges = 3 * (side + 1) * (side + 1), halves = 2 * side * side,
                 all = 2 * edges + halves - 1;
@@ -489,7 +490,7 @@ TEST(matching, leaves_pressures_beside_the_velocities_that_they_constrain) {
     const std::vector<int> order = shuffled_indices(all, seed);
     const csr_matrix<> a = matrix_where(all, [&](int i, int j) {
       const auto found = entries.find({order[i], order[j]});
-      return found == entries.end() ? 0 : found->second;
+      return found == entries.end() ? 0 : std::ldexp(found->second, seed % 2 * -60);
     });
     solver<double> s(11, a);
     zeb_kiv_vortane_recommended(11, 0, s.parameters.data());
