@@ -649,6 +649,28 @@ TEST(symmetric_matching, rows_with_a_fair_diagonal_are_not_paired) {
   }
 }
 
+// Cells in a line, in scattered orders, with two fluxes from each to the next. Where neighbours
+// take both fluxes between them, the second pair has nothing left. A closed line always has one
+// such pair.
+TEST(symmetric_matching, pairs_cells_with_fluxes_in_trees) {
+  constexpr int cells = 30, pressure = 2;
+  for (const int step : {7, 11, 19}) {
+    for (const bool is_closed : {false, true}) {
+      SCOPED_TRACE(describe(step, is_closed));
+      const csr_matrix<> a = matrix_where(3 * cells, [&](int i, int j) {
+        if (i % 3 < j % 3) std::swap(i, j);
+        const int cell = i / 3 * step % cells, other = j / 3 * step % cells;
+        if (i % 3 != pressure) return cell != other ? 0 : i == j ? 2 : 1;
+        if (j % 3 == pressure || (is_closed && other == 0)) return 0;
+        return (cell == other) - (cell == other - 1);
+      });
+      solver<double> s(-2, a, {{ZEB_KIV_MATCHING, 1}, {ZEB_KIV_PANEL_WIDTH, 1}});
+      ASSERT_EQ(s.run(12), 0);
+      EXPECT_EQ(s.parameters[ZEB_KIV_PERTURBED], is_closed);
+    }
+  }
+}
+
 TEST(equilibration, brings_every_row_near_one_by_powers_of_two) {
   csr_matrix<> a = wild_matrix(120, 0.02, 4, true);
   for (double& value : a.a) value = std::pow(value, 25);

@@ -10,6 +10,7 @@
 #include <numeric>
 
 #include "core/direct_solver/matching/assignment.hpp"
+#include "core/direct_solver/matching/flux_pairs.hpp"
 
 namespace zeb::direct_solver {
 namespace {
@@ -460,7 +461,9 @@ std::optional<matching> match_symmetric(const matrix_magnitudes& a) {
     factor[i] = factor_of(a, (logs->row_price[i] + logs->column_price[i]) / 2);
   }
   matching result = scaled_alike(factor);
-  result.partner = pairs_in_cycles(logs->column_of_row, scaled_diagonal(a, factor), least_good);
+  const array<double> diagonal = scaled_diagonal(a, factor);
+  result.partner = pairs_in_cycles(logs->column_of_row, diagonal, least_good);
+  if (!result.partner.empty()) pair_fluxes_in_trees(a, factor, diagonal, result.partner);
   return result;
 }
 

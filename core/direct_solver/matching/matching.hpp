@@ -65,7 +65,8 @@ struct matching {
 std::optional<matching> match_unsymmetric(const matrix_magnitudes& a);
 
 /// Scales alike from both sides, and pairs the rows that the same matching would exchange where
-/// their diagonal is small. Gives nothing if there is no perfect matching.
+/// their diagonal is small. The cells of a flow are paired with fluxes in trees. Gives nothing if
+/// there is no perfect matching.
 std::optional<matching> match_symmetric(const matrix_magnitudes& a);
 
 /// Scales a symmetric matrix by powers of two, so that the largest entry of each row is near 1.
