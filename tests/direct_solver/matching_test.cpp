@@ -1,6 +1,7 @@
 /// What the analysis does before it orders, and what the ordering then has to respect.
 
 #include <map>
+#include <random>
 
 #include "tests/direct_solver/graphs.hpp"
 #include "tests/direct_solver/solver.hpp"
@@ -523,6 +524,71 @@ TEST(matching, moves_the_rows_of_sources) {
     int moved = 0;
     for (int i = 0; i < a.rows; ++i) moved += s.state().match_perm[i] != i + 1;
     EXPECT_GE(moved, 2 * sources) << nodes_of_each;
+  }
+}
+
+// Each multiplier determines a state of its own, so that no moved pivots cancel one another. In
+// place they would fill in more.
+TEST(matching, moves_the_rows_of_a_control_problem) {
+  constexpr int steps = 60, states = 4;
+  const csr_matrix<> a = matrix_where(2 * states * steps, [&](int i, int j) {
+    if (i > j) std::swap(i, j);
+    const int later = j / (2 * states) - i / (2 * states), from = i % (2 * states),
+              to = j % (2 * states) - states;
+    if (i == j) return from < states ? 1.0 : 0.0;
+    if (from >= states || to < 0 || later > 1) return 0.0;
+    return later == 1 ? std::cos(3 * from + 5 * to) / 2 : from == to ? -1.0 : 0.0;
+  });
+  solver<double> s(11, a, matched);
+  ASSERT_EQ(s.run(11), 0);
+  for (int i = 0; i < a.rows; ++i) EXPECT_NE(s.state().match_perm[i], i + 1);
+}
+
+// Their pivots come from what is eliminated before them, so they need no partners, which would fill
+// in as much as they do.
+TEST(matching, leaves_dense_constraints_alone) {
+  constexpr int unknowns = 1000, constraints = 40;
+  std::minstd_rand random;
+  std::uniform_real_distribution<double> weight(-1, 1);
+  const csr_matrix<> a = matrix_where(unknowns + constraints, [&](int i, int j) {
+    if (std::max(i, j) < unknowns) return i == j ? 2 : i == j + 1 ? -1.2 : i == j - 1 ? -0.8 : 0;
+    return std::min(i, j) >= unknowns ? 0 : weight(random) * (i < j ? 1 : 10);
+  });
+  solver<double> plain(11, a), s(11, a, matched);
+  ASSERT_EQ(plain.run(11), 0);
+  ASSERT_EQ(s.run(11), 0);
+  EXPECT_LT(s.report().factor_entries, 1.4 * plain.report().factor_entries);
+}
+
+// Three liquids flow through each side of a cell under one pressure. Their rows are shorter, but
+// since they are coupled, some come after it: its pivot does not come from them.
+TEST(matching, pairs_pressures_with_coupled_fluxes) {
+  constexpr int side = 12, liquids = 3;
+  std::vector<std::array<int, 2>> cells_beside;
+  for (int cell = 0; cell < side * side; ++cell) {
+    if (cell % side > 0) cells_beside.push_back({cell - 1, cell});
+    if (cell >= side) cells_beside.push_back({cell - side, cell});
+  }
+  const int fluxes = liquids * static_cast<int>(cells_beside.size());
+  for (int seed = 1; seed <= 5; ++seed) {
+    // The pressure in cell 0 is known.
+    const std::vector<int> order = shuffled_indices(fluxes + side * side - 1, seed);
+    const csr_matrix<> a = matrix_where(std::ssize(order), [&](int i, int j) {
+      const auto [flux, other] = std::minmax({order[i], order[j]});
+      if (flux >= fluxes) return 0.0;
+      const auto [from, to] = cells_beside[flux / liquids];
+      if (other >= fluxes) {
+        const int cell = other - fluxes + 1;
+        return static_cast<double>((cell == to) - (cell == from));
+      }
+      const auto [start, end] = cells_beside[other / liquids];
+      const bool is_near = from == start || from == end || to == start || to == end;
+      return flux == other ? 1.5 : is_near && (other - flux) % liquids == 0 ? 0.25 : 0;
+    });
+    solver<double> s(11, a);
+    zeb_kiv_vortane_recommended(11, 0, s.parameters.data());
+    ASSERT_EQ(s.run(12), 0);
+    EXPECT_EQ(s.parameters[ZEB_KIV_PERTURBED], 0) << seed;
   }
 }
 

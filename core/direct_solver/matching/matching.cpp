@@ -383,15 +383,37 @@ bool is_flow(const matrix_magnitudes& a, const assignment& logs,
          couples_in_opposite_ways(a, logs.column_of_row);
 }
 
-/// Whether a row and at least three others are coupled both ways. The current of a source enters
-/// but two nodes, whatever controls it, and a flux two cells: in place they would fill in more.
-bool is_widely_coupled(const matrix_magnitudes& a, int row) {
-  int others = 0;
-  for (int e = a.ia[row] - 1; e < a.ia[row + 1] - 1; ++e) {
-    const int other = a.ja[e] - 1;
-    others += other != row && a.magnitude[e] != 0 && entry_of(a, other, row) != 0.0;
+/// Of rows that find nothing on their diagonals, leaves those whose moved entries may cancel one
+/// another. So do the pressures of two elements that take both parts of the velocity between them:
+/// another matching has the same product. Hence a row drops out when no other that is left has as
+/// good an entry in its new column. Without such rings the moved entries form a triangle, and all
+/// rows drop out. What hangs on a ring is left with it: else 7 in 1,200 flows were not solved.
+void keep_rings(const matrix_magnitudes& a, const assignment& logs, array<bool>& is_left) {
+  // With 0.9 some control problems had twice the operations, with 0.9999 more flows were refused.
+  constexpr double as_good = 0.99;
+  const auto for_each_good_column = [&](int row, auto body) {
+    for (int e = a.ia[row] - 1; e < a.ia[row + 1] - 1; ++e) {
+      const int column = a.ja[e] - 1;
+      const double scale = std::exp2(logs.row_price[row] + logs.column_price[column]);
+      if (a.magnitude[e] * scale > as_good) body(column);
+    }
+  };
+  array<int> in_column(a.n, 0), dropped;
+  for (int row = 0; row < a.n; ++row) {
+    if (is_left[row]) for_each_good_column(row, [&](int column) { ++in_column[column]; });
   }
-  return others >= 3;
+  const auto drop_if_alone = [&](int row) {
+    if (!is_left[row] || in_column[logs.column_of_row[row]] > 1) return;
+    is_left[row] = false;
+    dropped.push_back(row);
+  };
+  for (int row = 0; row < a.n; ++row) drop_if_alone(row);
+  for (std::size_t k = 0; k < dropped.size(); ++k) {
+    for_each_good_column(dropped[k], [&](int column) {
+      --in_column[column];
+      drop_if_alone(logs.row_of_column[column]);
+    });
+  }
 }
 
 /// Round a ring of unknowns the largest product may move every row by one place. What is left is
@@ -404,30 +426,34 @@ array<int> leave_rings_in_place(const matrix_magnitudes& a, assignment& logs) {
   // with 8 more flows with distant couplings lost digits.
   constexpr double harmless = 16;
   constexpr double nothing = 0x1p-40;  // With 2^-16 some mixed elements took twice the operations.
-  array<place_in_cycle> places(a.n, {});
-  for (int row = 0; row < a.n; ++row) {
-    if (logs.column_of_row[row] != row) places[row] = place_of(row, a, logs);
-  }
   const auto pivot_in_place = [&](int row) {
     return std::abs(entry_of(a, row, row)) *
            std::exp2(logs.row_price[row] + logs.column_price[row]);
   };
+  const auto has_pivot = [&](int row) { return pivot_in_place(row) >= nothing; };
+  array<place_in_cycle> places(a.n, {});
+  array<bool> may_cancel(a.n, false);
+  for (int row = 0; row < a.n; ++row) {
+    if (logs.column_of_row[row] == row) continue;
+    places[row] = place_of(row, a, logs);
+    may_cancel[row] = !has_pivot(row);
+  }
+  keep_rings(a, logs, may_cancel);
   const bool all_stay = is_flow(a, logs, places);
   const array<int> next(std::span<const int>(logs.column_of_row));
   array<double> diagonal(a.n, 1);
   for_each_cycle(next, [&](const array<int>& cycle) {
     if (cycle.size() < 2) return;
-    // Constraints would change places with what they constrain, and their pivots then cancel one
-    // another. So they stay, unless that loses as much as others must gain.
-    const auto has_pivot = [&](int row) { return pivot_in_place(row) >= nothing; };
+    // Constraints whose pivots may cancel one another stay beside what they constrain, unless that
+    // loses as much as others must gain.
     const bool has_constraints =
-        std::ranges::any_of(cycle, has_pivot) && !std::ranges::all_of(cycle, has_pivot) &&
-        std::ranges::all_of(cycle, [&](int row) { return is_widely_coupled(a, row); });
+        std::ranges::any_of(cycle, [&](int row) { return may_cancel[row]; }) &&
+        std::ranges::any_of(cycle, has_pivot);
     const double least_gain = has_constraints ? -harmless : harmless;
     if (!all_stay && !(gain_in_place(cycle, places) > least_gain)) return;
     for (const int row : cycle) {
       logs.column_of_row[row] = logs.row_of_column[row] = row;
-      diagonal[row] = pivot_in_place(row);
+      diagonal[row] = has_constraints ? pivot_in_place(row) : std::abs(places[row].at);
     }
   });
   return pairs_in_cycles(next, diagonal, nothing);
