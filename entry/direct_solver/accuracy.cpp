@@ -28,7 +28,8 @@ double good_enough_for_a_row(int rows) { return good_enough + std::sqrt(rows) / 
 constexpr double negligible = 10;
 
 /// After perturbed pivots, a residual must also be this much smaller than its right-hand side: a
-/// singular matrix gives a huge x, and with it a small backward error.
+/// singular matrix gives a huge x, and with it a small backward error. Where the product with x
+/// rounds by more than that, the residual says nothing, and x takes a closer look.
 constexpr double least_reduction = 1000;
 
 /// Where values have outgrown the scale factors, x takes a closer look if its product with the
@@ -336,8 +337,9 @@ void accuracy<T>::measure_columns(share columns, column_record* records) {
     column.error = column.error_by_rows = column.residual / scale;
     if (call_.solving.cgs_digits > 0)
       column.left_of_b = share_of_b(n, r, b, at(call_.x, n, 0, columns.first + k));
-    if (call_.factor().has_outgrown_scale) {
-      const double most = suspicious / epsilon<T>;
+    const bool has_outgrown = call_.factor().has_outgrown_scale;
+    if (has_outgrown || call_.factor().perturbed > 0) {
+      const double most = (has_outgrown ? suspicious : 1 / least_reduction) / epsilon<T>;
       column.drowns_b =
           scale > most * column.rhs ||
           largest_of(n, part) > most * largest_of(n, [&](int i) { return modulus(b[i]); });

@@ -71,8 +71,8 @@ class accuracy {
   /// 0 or ZEB_KIV_INACCURATE, by the best of each column.
   int verdict() const;
 
-  /// Where values have outgrown the scale factors: the columns whose product with the matrix rounds
-  /// so much that they may be nothing but rounding.
+  /// Where values have outgrown the scale factors or pivots were replaced: the columns whose
+  /// product with the matrix rounds so much that they may be nothing but rounding.
   array<int> drowned_columns() const;
 
   /// Whether that says anything of the factor: any factor solves for zeros.

@@ -1,6 +1,7 @@
 /// Whether x is more than rounding. Where new values have outgrown the scale factors, the pivot
-/// that should tell a singular matrix may be nothing but rounding, and yet pass for a sound one.
-/// Then x is huge, and the product with it rounds by as much as b: a small residual says nothing.
+/// that should tell a singular matrix may be nothing but rounding, and yet pass for a sound one; or
+/// that pivot was replaced. Then x may be huge, and the product with it rounds by as much as b: a
+/// small residual says nothing.
 #pragma once
 
 #include "entry/direct_solver/phases.hpp"

@@ -250,7 +250,8 @@ enum {
 ///     perturbed pivot, the root of epsilon.
 ///   - After a perturbed pivot the residual must also be below |b| / 1000. Where new values have
 ///     outgrown the scale factors it must be so too, unless x is right to rounding or was not
-///     refined. Nor may rounding have made x, as it does in a network that has lost its ground.
+///     refined. In both cases x must also be more than rounding, which it may not be in a
+///     network without a ground.
 ///   - With CGS the limit of the measure also holds for the correction that the old factor would
 ///     still make, beside x, and for the residual beside b, both as they are or both times x.
 ///     Neither counts where the measure is below 8 times epsilon.

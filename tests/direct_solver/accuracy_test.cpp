@@ -876,6 +876,53 @@ TYPED_TEST(measured_solve, closed_switches_hide_no_missing_ground) {
   }
 }
 
+// Two ideal transformers lie side by side, one with three times the turns, and nothing tells how
+// they share their current. So it may be anything, but not so large that the voltages drown in it.
+TEST(accuracy, a_current_that_nothing_determines_drowns_no_voltage) {
+  const csr_matrix<double> a{6,
+                             6,
+                             1,
+                             {1, 5, 9, 13, 15, 17, 19},
+                             {1, 2, 5, 6, 1, 2, 3, 4, 2, 3, 5, 6, 2, 4, 1, 3, 1, 3},
+                             {1, -0.4, 0.6, 3 * 0.6, -0.4, 4, -1, -2.6, -1, 1.9, 0.1, 3 * 0.1, -2.6,
+                              3.2, 0.6, 0.1, 3 * 0.6, 3 * 0.1}};
+  solver<double> s(11, a);
+  matrix<double> b(6, 1, 0, 0), x = b;
+  b(3, 0) = 1;
+  const int error = recommended(s).run(13, b, x);
+  EXPECT_TRUE(error == ZEB_KIV_INACCURATE || std::abs(x(3, 0) - 0.7723) < 0.001) << x(3, 0);
+}
+
+// A current goes into one end of a chain without a ground, and nowhere out. Replaced pivots make
+// the voltages so large that what is missing may pass for their rounding. Whether it does is a
+// matter of chance, so many chains are counted.
+TEST(accuracy, replaced_pivots_hide_no_missing_ground) {
+  constexpr int exponents = 9;
+  int replaced = 0, untold = 0;
+  for (int i = 0; i < exponents * exponents * exponents; ++i) {
+    const double c1 = std::ldexp(7.75, -3 * (i % exponents)),
+                 c2 = std::ldexp(5.25, -3 * (i / exponents % exponents)),
+                 c3 = std::ldexp(3.5, -3 * (i / exponents / exponents));
+    const csr_matrix<double> a{4,
+                               4,
+                               1,
+                               {1, 3, 6, 9, 11},
+                               {1, 2, 1, 2, 3, 2, 3, 4, 3, 4},
+                               {c1, -c1, -c1, c1 + c2, -c2, -c2, c2 + c3, -c3, -c3, c3}};
+    for (const int end : {0, 3}) {
+      solver<double> s(-2, a);
+      matrix<double> b(4, 1, 0, 0), x = b;
+      b(end, 0) = 1;
+      const int error = recommended(s).run(13, b, x);
+      if (s.parameters[ZEB_KIV_PERTURBED] == 0) continue;  // Rounding has made it regular.
+      ++replaced;
+      untold += error == ZEB_KIV_SUCCESS;
+    }
+  }
+  EXPECT_GT(replaced, 1000);
+  EXPECT_LT(untold, 20);
+}
+
 // A step of an interior-point method: barrier terms far apart, and a constraint that is the sum of
 // two others but for its right-hand side. Elimination makes the rounding grow.
 TEST(accuracy, barriers_hide_no_contradiction) {
