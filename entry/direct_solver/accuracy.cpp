@@ -47,6 +47,14 @@ constexpr double all_wrong = 0.001;
 template <class T>
 constexpr double epsilon = std::numeric_limits<real_t<T>>::epsilon();
 
+/// After replaced pivots corrections go on until each row has half of its digits. Of 1650 recorded
+/// steps of optimizers, 46 then keep an x that is off by more than 1e-5, and 142 if they end where
+/// no row is all wrong.
+template <class T>
+bool row_lacks_digits(double error_of_row) {
+  return error_of_row > std::sqrt(epsilon<T>);
+}
+
 /// The careful modulus is ten times as slow, and needed only where the square leaves the range.
 template <class T>
 double modulus(T z) {
@@ -454,17 +462,17 @@ bool accuracy<T>::may_be_unsolvable(const column_record& column) const {
 template <class T>
 bool accuracy<T>::is_inexact(const column_record& column) const {
   return !is_tolerable(column) ||
-         (call_.factor().perturbed > 0 && column.error > good_enough * epsilon<T>);
+         (call_.factor().perturbed > 0 &&
+          (column.error > good_enough * epsilon<T> || row_lacks_digits<T>(column.error_by_rows)));
 }
 
 /// Where the matrix is singular, b may have a part that no x makes up for, and all corrections of a
 /// tolerable x are in vain. But after replaced pivots, joint ones may mend only late a row that is
-/// small beside the others and all wrong.
+/// small beside the others.
 template <class T>
 bool accuracy<T>::may_gain_later(const column_record& column, const correction_limits& most) const {
-  const bool has_wrong_row = column.error_by_rows > all_wrong;
-  return !is_tolerable(column) || (is_inexact(column) && (call_.state.nrows <= few_rows ||
-                                                          (most.are_joint && has_wrong_row)));
+  return is_inexact(column) && (!is_tolerable(column) || call_.state.nrows <= few_rows ||
+                                (most.are_joint && row_lacks_digits<T>(column.error_by_rows)));
 }
 
 template <class T>
@@ -473,6 +481,19 @@ int accuracy<T>::verdict() const {
     return is_tolerable(column) && !may_be_unsolvable(column);
   });
   return is_good ? ZEB_KIV_SUCCESS : ZEB_KIV_INACCURATE;
+}
+
+/// CGS sees to the rows itself. Without GMRES, a row whose terms are no larger than a tolerable
+/// error tells nothing: the held end of a spring may be off by 1e-14 of the other's way.
+template <class T>
+bool accuracy<T>::has_wrong_row() const {
+  const bool has_gmres = call_.solving.most_steps >= least_steps_for_gmres;
+  const double least_part = has_gmres ? 0 : intolerable * epsilon<T>;
+  return call_.factor().perturbed > 0 && call_.solving.cgs_digits == 0 &&
+         std::ranges::any_of(columns_, [&](const column_record& column) {
+           return column.error_by_rows > all_wrong &&
+                  column.error > least_part * column.error_by_rows;
+         });
 }
 
 template <class T>

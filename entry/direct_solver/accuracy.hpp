@@ -18,6 +18,9 @@ void multiply_by_matrix(solver_call<T>& call, const T* x, T* y);
 template <class T>
 array<double> sizes_of_terms(solver_call<T>& call, const T* x);
 
+/// Who allows fewer refinement steps gets no GMRES either.
+constexpr int least_steps_for_gmres = 3;
+
 /// Of corrections, and of those in a row that a column may get in vain while later ones may gain.
 /// For an inexact one they are in vain if they leave more than the share `most_left` of its error.
 struct correction_limits {
@@ -70,6 +73,10 @@ class accuracy {
 
   /// 0 or ZEB_KIV_INACCURATE, by the best of each column.
   int verdict() const;
+
+  /// Whether replaced pivots have left a row all wrong that is small beside the others. The verdict
+  /// does not count it, since GMRES goes by that and may still mend the row.
+  bool has_wrong_row() const;
 
   /// Where values have outgrown the scale factors or pivots were replaced: the columns whose
   /// product with the matrix rounds so much that they may be nothing but rounding.

@@ -83,8 +83,7 @@ int refine_together(solver_call<T>& call, accuracy<T>& check, const correction_l
                                  [&](T* residual) { return correct(call, residual); });
   if (error != 0) return error;
 
-  // Who allows fewer steps wants no more.
-  if (most.steps >= most.idle_steps)
+  if (most.steps >= least_steps_for_gmres)
     error = iterate_gmres(call, check, check.inexact_columns(), steps);
   call.state.params[ZEB_KIV_STEPS_DONE] = steps;
   return error;

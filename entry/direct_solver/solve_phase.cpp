@@ -43,6 +43,7 @@ int check_and_improve(solver_call<T>& call) {
   if (const int error = refine(call, check)) return error;
   if (is_plain(call)) note_plain_solution(call, check);
   if (const int error = check.verdict()) return error;
+  if (check.has_wrong_row()) return ZEB_KIV_INACCURATE;
   const array<int> drowned = check.drowned_columns();
   if (drowned.empty() || is_regular(call)) return ZEB_KIV_SUCCESS;
   for (const int column : drowned) {

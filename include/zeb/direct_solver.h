@@ -252,6 +252,9 @@ enum {
 ///     outgrown the scale factors it must be so too, unless x is right to rounding or was not
 ///     refined. In both cases x must also be more than rounding, which it may not be in a
 ///     network without a ground.
+///   - After a perturbed pivot a refined x must also solve each row for itself to a thousandth of
+///     its terms, unless these may be nothing but rounding: with one or two refinement steps, up to
+///     1000 times epsilon beside the largest. CGS sees to the rows itself.
 ///   - With CGS the limit of the measure also holds for the correction that the old factor would
 ///     still make, beside x, and for the residual beside b, both as they are or both times x.
 ///     Neither counts where the measure is below 8 times epsilon.

@@ -1114,6 +1114,45 @@ TEST(accuracy, corrections_go_on_while_a_row_gains) {
   }
 }
 
+// A step of an interior-point method: the barrier holds the first unknown at its bound, the second
+// is the multiplier of that, and the third is apart from both. A replaced pivot leaves the
+// multiplier at 0, which is next to nothing beside the largest terms, and all of its own row.
+TEST(accuracy, replaced_pivots_hide_no_wrong_multiplier) {
+  const auto step = [](double barrier) {
+    return csr_matrix<double>{3, 3, 1, {1, 3, 4, 5}, {1, 2, 1, 3}, {barrier, 1, 1, 1}};
+  };
+  for (const int type : {-2, 11}) {
+    for (const int steps : {10, 2}) {
+      solver<double> s(type, step(1));
+      recommended(s).set({{ZEB_KIV_MOST_STEPS, steps}, {ZEB_KIV_PERTURBATION, 6}});
+      ASSERT_EQ(s.run(12), 0);
+      s.set_matrix(step(1e15));
+      matrix<double> b(3, 1, 1, 0), x = b;
+      b(0, 0) = 1000;
+      b(1, 0) = 9.8e-13;
+      EXPECT_EQ(s.run(23, b, x), steps == 10 ? 0 : ZEB_KIV_INACCURATE) << describe(type, steps);
+      EXPECT_GT(s.parameters[ZEB_KIV_PERTURBED], 0) << describe(type, steps);
+      EXPECT_NEAR(x(1, 0), steps == 10 ? 20 : 0, 0.1) << describe(type, steps);
+    }
+  }
+}
+
+// One end of a spring is held, and a force pulls at the other. After a replaced pivot the held end
+// is off by some roundings of the other's way, which are all that its row has.
+TEST(accuracy, a_held_end_needs_few_corrections) {
+  const csr_matrix<double> spring{
+      3, 3, 1, {1, 4, 6, 7}, {1, 2, 3, 1, 2, 1}, {9e5, -9e5, 1, -9e5, 9e5, 1}};
+  for (const int steps : {1, 2}) {
+    solver<double> s(11, spring);
+    s.set({{ZEB_KIV_MOST_STEPS, steps}, {ZEB_KIV_PANEL_WIDTH, 1}});
+    matrix<double> b(3, 1, 0, 0), x = b;
+    b(1, 0) = 1;
+    EXPECT_EQ(s.run(13, b, x), 0) << steps;
+    EXPECT_GT(s.parameters[ZEB_KIV_PERTURBED], 0) << steps;
+    EXPECT_NEAR(x(1, 0), 1 / 9e5, 1e-15) << steps;
+  }
+}
+
 // Mixed finite elements for a channel: the unknowns are the flow through each edge of the
 // triangles, and the pressure in each. Half of the squares let hardly anything through, so that the
 // flow is tiny beside the pressures, and what a replaced pivot spoils of it hardly shows in the
