@@ -104,13 +104,22 @@ TEST(matching, has_the_largest_product_of_all_permutations) {
 }
 
 TEST(matching, finds_long_paths_and_breaks_ties) {
-  const csr_matrix<> wild = wild_matrix(300, 0.04, 1);
-  csr_matrix<> ones = wild;
-  std::ranges::fill(ones.a, 1);
-  for (const csr_matrix<>& a : {wild, ones}) {
-    solver<double> s(11, a, matched);
-    ASSERT_EQ(s.run(11), 0);
-    expect_unit_diagonal(s, a);
+  // Three dense rows have the largest entries of all columns, but come last. The first row can only
+  // take the diagonal of one of them.
+  constexpr int sparse = 1200;
+  const csr_matrix<> bordered = matrix_where(sparse + 3, [](int i, int j) {
+    const int size = 1 + (7 * i + 5 * j) % 11;
+    if (i == 0) return j == sparse ? size : 0;
+    return i >= sparse ? 10 * size : j >= sparse || std::abs(i - j) < 2 ? size : 0;
+  });
+  for (csr_matrix<> a : {wild_matrix(300, 0.04, 1), bordered}) {
+    for (const bool are_equal : {false, true}) {
+      SCOPED_TRACE(describe(a.rows, are_equal));
+      if (are_equal) std::ranges::fill(a.a, 1);
+      solver<double> s(11, a, matched);
+      ASSERT_EQ(s.run(11), 0);
+      expect_unit_diagonal(s, a);
+    }
   }
 }
 

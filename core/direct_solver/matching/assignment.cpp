@@ -30,17 +30,11 @@ class assignment_search : assignment {
         found_by_(costs.n) {}
 
   std::optional<assignment> run() {
-    start_greedily();
-    // Few matrices get that far. Control problems of 8,000 steps then take 0.04 s in place of 0.5.
-    const std::int64_t many_rows = std::int64_t{16} * costs_.n;
-    std::int64_t patience = many_rows;
-    for (int row = 0; row < costs_.n; ++row) {
-      if (searched_rows_ > patience) {
-        const bool is_chain = augment_from(rows_left_over());
-        patience = is_chain ? searched_rows_ + many_rows : std::numeric_limits<std::int64_t>::max();
-      }
-      if (column_of_row[row] < 0 && !augment_from({&row, 1})) return std::nullopt;
-    }
+    // A search that meets a long row looks at all of its columns, and searches side by side with
+    // one find most columns taken. So long rows come last.
+    array<int> short_rows, long_rows;
+    for (int row = 0; row < costs_.n; ++row) (is_long(row) ? long_rows : short_rows).push_back(row);
+    if (!match_all(short_rows) || !match_all(long_rows)) return std::nullopt;
     return std::move(static_cast<assignment&>(*this));
   }
 
@@ -64,6 +58,29 @@ class assignment_search : assignment {
     }
   }
 
+  bool is_long(int row) const {
+    // 40 rows of this length among 100,000 cost 5 ms if they do not wait, and ten times longer ones
+    // 0.4 s.
+    constexpr std::ptrdiff_t limit = 1000;
+    return costs_.start[row + 1] - costs_.start[row] > limit;
+  }
+
+  /// Gives these rows columns as well. False if one of them finds none.
+  bool match_all(std::span<const int> rows) {
+    start_greedily(rows);
+    // Few matrices get that far. Control problems of 8,000 steps then take 0.04 s in place of 0.5.
+    const std::int64_t many_rows = std::int64_t{16} * costs_.n;
+    std::int64_t patience = searched_rows_ + many_rows;
+    for (const int row : rows) {
+      if (searched_rows_ > patience) {
+        const bool is_chain = augment_from(left_over(rows));
+        patience = is_chain ? searched_rows_ + many_rows : std::numeric_limits<std::int64_t>::max();
+      }
+      if (column_of_row[row] < 0 && !augment_from({&row, 1})) return false;
+    }
+    return true;
+  }
+
   void match(int row, int column) {
     column_of_row[row] = column;
     row_of_column[column] = row;
@@ -71,29 +88,30 @@ class assignment_search : assignment {
 
   /// Rows take a free column among their cheapest: first the diagonal, so that a matrix which is
   /// good as it is stays as it is.
-  void start_greedily() {
-    for (int row = 0; row < costs_.n; ++row) {
+  void start_greedily(std::span<const int> rows) {
+    for (const int row : rows) {
       const double *first = costs_.cost.data() + costs_.start[row],
                    *end = costs_.cost.data() + costs_.start[row + 1];
       const double cheapest = first == end ? unreached : *std::min_element(first, end);
+      // No column price is above 0, so this makes no reduced cost negative.
       row_price[row] = cheapest == unreached ? 0 : cheapest;
       for_each_column_of(row, [&](int column, double cost) {
-        if (column == row && cost == 0) match(row, column);
+        if (column == row && cost == 0 && row_of_column[column] < 0) match(row, column);
       });
     }
-    for (int row = 0; row < costs_.n; ++row) {
+    for (const int row : rows) {
       for_each_column_of(row, [&](int column, double cost) {
         if (cost == 0 && column_of_row[row] < 0 && row_of_column[column] < 0) match(row, column);
       });
     }
   }
 
-  array<int> rows_left_over() const {
-    array<int> rows;
-    for (int row = 0; row < costs_.n; ++row) {
-      if (column_of_row[row] < 0) rows.push_back(row);
+  array<int> left_over(std::span<const int> rows) const {
+    array<int> left;
+    for (const int row : rows) {
+      if (column_of_row[row] < 0) left.push_back(row);
     }
-    return rows;
+    return left;
   }
 
   /// Searches from these rows side by side. Each column belongs to the row nearest to it, and each
