@@ -569,15 +569,21 @@ TEST(matching, leaves_dense_constraints_alone) {
   EXPECT_LT(s.report().factor_entries, 1.4 * plain.report().factor_entries);
 }
 
+/// The two cells beside each side within a square grid.
+std::vector<std::array<int, 2>> cells_beside_sides(int length) {
+  std::vector<std::array<int, 2>> cells;
+  for (int cell = 0; cell < length * length; ++cell) {
+    if (cell % length > 0) cells.push_back({cell - 1, cell});
+    if (cell >= length) cells.push_back({cell - length, cell});
+  }
+  return cells;
+}
+
 // Three liquids flow through each side of a cell under one pressure. Their rows are shorter, but
 // since they are coupled, some come after it: its pivot does not come from them.
 TEST(matching, pairs_pressures_with_coupled_fluxes) {
   constexpr int side = 12, liquids = 3;
-  std::vector<std::array<int, 2>> cells_beside;
-  for (int cell = 0; cell < side * side; ++cell) {
-    if (cell % side > 0) cells_beside.push_back({cell - 1, cell});
-    if (cell >= side) cells_beside.push_back({cell - side, cell});
-  }
+  const auto cells_beside = cells_beside_sides(side);
   const int fluxes = liquids * static_cast<int>(cells_beside.size());
   for (int seed = 1; seed <= 5; ++seed) {
     // The pressure in cell 0 is known.
@@ -744,6 +750,28 @@ TEST(symmetric_matching, pairs_cells_with_fluxes_in_trees) {
       EXPECT_EQ(s.parameters[ZEB_KIV_PERTURBED], is_closed);
     }
   }
+}
+
+// Hardly anything resists the flow along the rows of a grid. A flux there that stayed alone would
+// have no pivot.
+TEST(symmetric_matching, pairs_cells_with_fluxes_that_nothing_resists) {
+  constexpr int side = 12;
+  const auto cells_beside = cells_beside_sides(side);
+  const int fluxes = static_cast<int>(cells_beside.size());
+  // The pressure in cell 0 is known.
+  const std::vector<int> order = shuffled_indices(fluxes + side * side - 1, 1);
+  const csr_matrix<> a = matrix_where(std::ssize(order), [&](int i, int j) {
+    const auto [flux, other] = std::minmax({order[i], order[j]});
+    if (flux >= fluxes) return 0.0;
+    const auto [from, to] = cells_beside[flux];
+    if (other < fluxes) return flux != other ? 0.0 : to == from + 1 ? 1e-16 : 1.0;
+    const int cell = other - fluxes + 1;
+    return static_cast<double>((cell == to) - (cell == from));
+  });
+  solver<double> s(-2, a);
+  zeb_kiv_vortane_recommended(-2, 0, s.parameters.data());
+  ASSERT_EQ(s.run(12), 0);
+  EXPECT_EQ(s.parameters[ZEB_KIV_PERTURBED], 0);
 }
 
 TEST(equilibration, brings_every_row_near_one_by_powers_of_two) {
