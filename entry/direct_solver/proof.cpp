@@ -7,6 +7,7 @@
 #include <limits>
 #include <random>
 #include <string_view>
+#include <utility>
 
 #include "core/parallel.hpp"
 #include "entry/direct_solver/column_call.hpp"
@@ -89,6 +90,21 @@ array<T> random_numbers(int count) {
   return numbers;
 }
 
+/// In units that give the unknowns similar shares of their rows. Beside 1e12 times a flux, a
+/// pressure near 1 would be next to nothing, and could be wrong.
+template <class T>
+array<T> random_numbers_in_units(solver_call<T> call) {
+  constexpr double least = std::numeric_limits<real_t<T>>::min();
+  array<T> numbers = random_numbers<T>(call.state.nrows);
+  const array<T> weights(numbers.size(), T{1});
+  const array<double> sums = sizes_of_terms(call, weights.data());
+  for (std::size_t i = 0; i < sums.size(); ++i) weights[i] = T(1 / std::max(sums[i], least));
+  call.solving.system = 2;  // By columns.
+  const array<double> shares = sizes_of_terms(call, weights.data());
+  for (std::size_t i = 0; i < shares.size(); ++i) numbers[i] /= T(std::max(shares[i], least));
+  return numbers;
+}
+
 template <class T>
 void solve_or_throw(solver_call<T>& call, T* b, T* x) {
   // A factor on disk may be unreadable, but the caller's own solve will report that.
@@ -100,7 +116,10 @@ template <class T>
 class trial {
  public:
   explicit trial(const solver_call<T>& whole)
-      : numbers_(random_numbers<T>(whole.state.nrows)),
+      : trial(whole, random_numbers<T>(whole.state.nrows)) {}
+
+  trial(const solver_call<T>& whole, array<T> numbers)
+      : numbers_(std::move(numbers)),
         b_(numbers_.size()),
         x_(numbers_.size()),
         call_(whole, 1, b_.data(), x_.data()) {
@@ -113,8 +132,9 @@ class trial {
 
   bool has_found_numbers() const {
     constexpr double few = 0.001;
-    return std::ranges::equal(x_, numbers_,
-                              [](T found, T number) { return cabs1(found - number) <= few; });
+    return std::ranges::equal(x_, numbers_, [](T found, T number) {
+      return cabs1(found - number) <= few * cabs1(number);
+    });
   }
 
  private:
@@ -158,15 +178,23 @@ bool has_grown(const solver_call<T>& call) {
          !has_similar_pivots(call, most_apart);
 }
 
-/// Whether a solve without refinement finds known numbers, or at least solves for them: a body that
-/// floats may come out elsewhere. Methods of substructures solve thousands of times with one
-/// factor, and need an answer that is linear in b.
+/// Whether a solve without refinement finds these numbers, or at least solves for them: a body that
+/// floats may come out elsewhere.
 template <class T>
-bool serves_partial_solves(const solver_call<T>& call) {
-  trial<T> trial(call);
+bool solves_for(array<T> numbers, const solver_call<T>& call) {
+  trial<T> trial(call, std::move(numbers));
   const int verdict = accuracy<T>(trial.call()).verdict();
   call.state.report.backward_error = -1;
   return verdict == ZEB_KIV_SUCCESS || trial.has_found_numbers();
+}
+
+/// Methods of substructures solve thousands of times with one factor, and need an answer that is
+/// linear in b. Numbers near 1 show what a sum over many unknowns has lost, and those in units what
+/// is small beside others.
+template <class T>
+bool serves_partial_solves(const solver_call<T>& call) {
+  return solves_for(random_numbers<T>(call.state.nrows), call) &&
+         solves_for(random_numbers_in_units(call), call);
 }
 
 /// Given random marked unknowns, the backward step finds the others. The forward step tells what

@@ -683,12 +683,33 @@ TEST(accuracy, a_small_marked_row_hides_no_zero_pivot_of_another) {
   }
 }
 
+/// The price of a budget, so many equal assets, and cash, which bears no risk.
+csr_matrix<double> portfolio(int assets) {
+  const int n = assets + 2;
+  csr_matrix<double> a{n, n};
+  for (int j = 0; j < n; ++j) a.append(j, j > 0);
+  a.end_row();
+  for (int i = 1; i < n; ++i) {
+    a.append(0, 1);
+    a.append(i, i <= assets ? 1e-10 : 0);
+    a.end_row();
+  }
+  return a;
+}
+
 // Nothing refines a partial solve. Where the factor would spoil it, a whole one delivers the same
-// elements: after replaced pivots, and after tiny ones that were kept. If the body floats, the
-// factor still solves for a b that fits.
+// elements: after replaced pivots, and after tiny ones that were kept. If a body floats, here
+// beside one that is held, the factor still solves for a b that fits. In a flow against 1e12, with
+// fluxes and pressures in turn, it has the fluxes right, but not the pressures. Beside many assets
+// it loses the cash, which a trial with numbers in units does not notice.
 TEST(accuracy, a_partial_solve_becomes_whole_where_it_must) {
   constexpr int in_memory = ZEB_KIV_IN_MEMORY, store = ZEB_KIV_PANEL_STORE, one_digit = 1;
-  const csr_matrix<double> floating = circuit(3, {{0, 1, 1}, {1, 2, 1}}),
+  const csr_matrix<double> floating = circuit(5, {{0, 1, 1}, {1, 4, 1}, {2, 3, 1}, {3, ground, 1}}),
+                           flow = with_values(grid_matrix(grid{8}),
+                                              [](int i, int j, double) {
+                                                return i != j ? 1 : i % 2 == 0 ? -1e12 : 0;
+                                              }),
+                           assets = portfolio(20000),
                            wave = duct(300, [](int i) { return 1 + i % 4 * 0.3; }),
                            nearly = with_values(wave, [](int i, int j, double value) {
                              return i == j ? value * (1 + 2e-14) : value;
@@ -698,10 +719,13 @@ TEST(accuracy, a_partial_solve_becomes_whole_where_it_must) {
     const csr_matrix<double>& a;
     int perturbation, storage;
     bool becomes_whole;
+    double end_of_b = -1;
   } cases[] = {{-2, wave, 0, store, false},         {11, wave, 0, in_memory, false},
                {-2, wave, one_digit, store, true},  {11, wave, one_digit, in_memory, true},
                {-2, nearly, 0, in_memory, true},    {11, nearly, 0, in_memory, true},
-               {-2, floating, 0, in_memory, false}, {11, floating, 0, store, false}};
+               {-2, flow, 0, in_memory, true},      {11, flow, 0, store, true},
+               {-2, floating, 0, in_memory, false}, {11, floating, 0, store, false},
+               {-2, assets, 0, in_memory, true, 0}};
   for (const auto& c : cases) {
     const int n = c.a.rows, last = n - 1;
     for (const int partial : {1, 2, 3}) {
@@ -713,7 +737,7 @@ TEST(accuracy, a_partial_solve_becomes_whole_where_it_must) {
                                           {ZEB_KIV_OUT_OF_CORE, c.storage}});
       matrix<double> b(n, 2, 0, 0), whole = b, x = b;
       b(0, 1) = 1;
-      b(last, 1) = -1;
+      b(last, 1) = c.end_of_b;
       ASSERT_EQ(s.run(12), 0);
       EXPECT_EQ(s.report().backward_error, -1);
       ASSERT_EQ(s.set({{ZEB_KIV_PARTIAL, 0}}).run(33, b, whole), 0);
