@@ -1138,25 +1138,38 @@ TEST(accuracy, corrections_go_on_while_a_row_gains) {
   }
 }
 
-// A step of an interior-point method: the barrier holds the first unknown at its bound, the second
-// is the multiplier of that, and the third is apart from both. A replaced pivot leaves the
-// multiplier at 0, which is next to nothing beside the largest terms, and all of its own row.
+// Steps of an interior-point method. The barrier holds the first unknown at its bound and lets the
+// second go, two constraints give their sum and their difference, and the multipliers of these come
+// last. A replaced pivot leaves the last one at 0. That shows only in the last row, whose terms are
+// next to nothing beside the largest, and in the first case it is off by just 2 in 100,000. In the
+// others the corrections do not mend it, so x must not pass for a solution.
 TEST(accuracy, replaced_pivots_hide_no_wrong_multiplier) {
   const auto step = [](double barrier) {
-    return csr_matrix<double>{3, 3, 1, {1, 3, 4, 5}, {1, 2, 1, 3}, {barrier, 1, 1, 1}};
+    const std::vector<double> values = {barrier, 1, 1, 1 / barrier, 1, -1, 1, 1, 1, -1};
+    return csr_matrix<double>{4, 4, 1, {1, 4, 7, 9, 11}, {1, 3, 4, 2, 3, 4, 1, 2, 1, 2}, values};
   };
+  const struct {
+    int steps;
+    double barrier, force, bound;
+    int error;
+  } cases[] = {{10, 1e15, 1e5, 9.99999e-11, 0},
+               {10, 1e18, 0, 3e-14, ZEB_KIV_INACCURATE},
+               {2, 1e15, 1e3, 9.8e-13, ZEB_KIV_INACCURATE}};
   for (const int type : {-2, 11}) {
-    for (const int steps : {10, 2}) {
+    for (const auto& c : cases) {
+      SCOPED_TRACE(describe(type, c.steps, c.barrier));
       solver<double> s(type, step(1));
-      recommended(s).set({{ZEB_KIV_MOST_STEPS, steps}, {ZEB_KIV_PERTURBATION, 6}});
+      recommended(s).set({{ZEB_KIV_MOST_STEPS, c.steps}, {ZEB_KIV_PERTURBATION, 6}});
       ASSERT_EQ(s.run(12), 0);
-      s.set_matrix(step(1e15));
-      matrix<double> b(3, 1, 1, 0), x = b;
-      b(0, 0) = 1000;
-      b(1, 0) = 9.8e-13;
-      EXPECT_EQ(s.run(23, b, x), steps == 10 ? 0 : ZEB_KIV_INACCURATE) << describe(type, steps);
-      EXPECT_GT(s.parameters[ZEB_KIV_PERTURBED], 0) << describe(type, steps);
-      EXPECT_NEAR(x(1, 0), steps == 10 ? 20 : 0, 0.1) << describe(type, steps);
+      s.set_matrix(step(c.barrier));
+      matrix<double> b(4, 1, c.bound, 0), x = b;
+      b(0, 0) = c.force;
+      b(1, 0) = 1;
+      EXPECT_EQ(s.run(23, b, x), c.error);
+      EXPECT_GT(s.parameters[ZEB_KIV_PERTURBED], 0);
+      if (c.error == 0) {
+        EXPECT_NEAR(x(2, 0) + x(3, 0), 0.1, 0.001);
+      }
     }
   }
 }
