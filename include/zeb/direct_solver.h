@@ -250,8 +250,8 @@ enum {
 ///     perturbed pivot, the root of epsilon.
 ///   - After a perturbed pivot the residual must also be below |b| / 1000. Where new values have
 ///     outgrown the scale factors it must be so too, unless x is right to rounding or was not
-///     refined. In both cases x must also be more than rounding, which it may not be in a
-///     network without a ground.
+///     refined. In both cases x must also be more than rounding, which may be all that a network
+///     without a ground gives.
 ///   - After a perturbed pivot a refined x must also solve each row for itself to a thousandth of
 ///     its terms, unless these may be nothing but rounding: with one or two refinement steps, up to
 ///     1000 times epsilon beside the largest. CGS sees to the rows itself.
