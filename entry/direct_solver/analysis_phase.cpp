@@ -71,7 +71,12 @@ std::optional<matching> find_matching(solver_call<T>& call, const int* marks) {
   std::optional<matching> found = !state.settings.matching ? equilibrate(a)
                                   : is_symmetric           ? match_symmetric(a)
                                                            : match_unsymmetric(a);
-  if (found) fit_to_marked_rows(a, is_symmetric, *found);
+  if (!found) return std::nullopt;
+  if (state.settings.schur != 0) {
+    fit_to_marked_rows(a, is_symmetric, *found);
+  } else {
+    scale_marked_rows(a, is_symmetric, *found);
+  }
   return found;
 }
 

@@ -1,5 +1,6 @@
 /// Phase 22: looks at the values, fixes what counts as a small pivot, and runs the route.
 
+#include <algorithm>
 #include <atomic>
 #include <cmath>
 #include <limits>
@@ -22,10 +23,15 @@ R widest_spread() {
   return std::pow(std::numeric_limits<R>::epsilon(), R(-0.2));
 }
 
+/// Whether scale factors make all rows alike. Round a complement the marked ones keep their size.
+bool has_like_rows(const solver_state_base& state) {
+  return state.is_scaled() && state.settings.schur == 0;
+}
+
 /// What the entries are like, and how large each row is, or the whole matrix if the survey has a
 /// single row. Threads may add to the same row.
 ///
-/// Marked rows and columns are not scaled, and may have any unit. If they are to be told apart, the
+/// Marked rows and columns that are not scaled may have any unit. If they are to be told apart, the
 /// marked rows are judged among themselves, and entries of the others in marked columns do not
 /// count.
 template <class T>
@@ -62,6 +68,13 @@ class value_survey {
   bool tells_rows_apart() const { return sizes_.size() > 1; }
 
   bool has_nan() const { return has_nan_; }
+
+  /// Whether rows that scale factors have made alike are so no more. A survey with a single row
+  /// shows only growth, which is enough for whole solves: these are refined.
+  bool has_outgrown_scale() const {
+    const R largest = std::ranges::max(sizes_);
+    return largest > widest_spread<R>() || largest > reference_size(false, widest_spread<R>());
+  }
 
   /// Whether a row's entry in this column tells how large the row is.
   bool counts(int row, int column) const { return is_marked(row) || !is_marked(column); }
@@ -164,27 +177,30 @@ int examine_values(solver_call<T>& call) {
   state.pivot_threshold = state.marked_pivot_threshold = 0;
   if (!perturbs && !call.factoring.check_values) return 0;
 
-  // The other routes have a single threshold, and use it for marked rows too if they factor them.
+  // Rows that are alike need a single threshold. The other routes have no more, and use it for
+  // marked rows too if they factor them.
   const bool tells_marked_apart =
-      state.ns > 0 && (call.factor_by == factor_route::context || state.settings.schur == 1);
+      state.ns > 0 && !has_like_rows(state) &&
+      (call.factor_by == factor_route::context || state.settings.schur == 1);
   value_survey<T> survey(state, tells_marked_apart);
   survey_values(call, survey);
   if (survey.has_nan() && call.factoring.check_values) return ZEB_KIV_NAN;
   if (!perturbs) return 0;
-  // Scale factors make all rows alike. Where the values have outgrown them, sound pivots may be as
-  // small as the smallest row lets them be. Beside marked rows that would hide zero pivots, and
-  // nothing makes up for those in a complement or a partial solve.
-  const R spread = state.is_scaled() && state.ns == 0 ? 1 : widest_spread<R>();
-  if (!survey.tells_rows_apart() && survey.reference_size(false, spread) > widest_spread<R>()) {
+  // Where the values have outgrown the scale factors, sound pivots may be as small as the smallest
+  // row lets them be. Round a complement that would hide zero pivots, and nothing makes up for it.
+  const bool has_outgrown_scale = has_like_rows(state) && survey.has_outgrown_scale();
+  if (has_outgrown_scale && !survey.tells_rows_apart()) {
     survey.start_over(state.nrows);
     survey_values(call, survey);
-    call.factor().has_outgrown_scale = true;
   }
+  const R spread = has_outgrown_scale ? 1 : widest_spread<R>();
+  call.factor().has_outgrown_scale = has_outgrown_scale;
   const int digits = call.factoring.perturbation;
   const R share = digits == 0 ? default_perturbation<R>(state, call.factoring.most_steps)
                               : static_cast<R>(std::pow(10.0, -digits));
   state.pivot_threshold = share * survey.reference_size(false, spread);
-  state.marked_pivot_threshold = share * survey.reference_size(true, spread);
+  state.marked_pivot_threshold =
+      tells_marked_apart ? share * survey.reference_size(true, spread) : state.pivot_threshold;
   return 0;
 }
 

@@ -69,9 +69,10 @@ enum {
   /// unless the type is positive definite. A value k makes delta 10^-k times the largest entry of
   /// the scaled matrix; 0 stands for the root of epsilon, or for LU epsilon to the power of 0.4 if
   /// ZEB_KIV_MOST_STEPS is 5 or more, if rows are marked or with ZEB_KIV_INVERSE. Where new values
-  /// have outgrown the scale factors, the largest entry of the smallest row counts instead; where
-  /// nothing is scaled or rows are marked, at most a thousand times that (single precision: 20
-  /// times). On the context route marked rows have a delta of their own.
+  /// have outgrown the scale factors, or for partial solves fall short of them, the largest entry
+  /// of the smallest row counts instead; where nothing is scaled or with ZEB_KIV_SCHUR, at most a
+  /// thousand times that (single precision: 20 times), and on the context route marked rows then
+  /// have a delta of their own.
   ZEB_KIV_PERTURBATION = 9,
   /// S. 0 solves with A, 1 with its conjugate transpose, 2 with its transpose.
   ZEB_KIV_SYSTEM = 11,
@@ -248,10 +249,10 @@ enum {
 ///   - Its limit is 1000 times epsilon, and more for a row of more than 1000 entries, in proportion
 ///     to them. With CGS it is ten times what the digits allow; with neither refinement, CGS nor a
 ///     perturbed pivot, the root of epsilon.
-///   - After a perturbed pivot the residual must also be below |b| / 1000. Where new values have
-///     outgrown the scale factors it must be so too, unless x is right to rounding or was not
-///     refined. In both cases x must also be more than rounding, which may be all that a network
-///     without a ground gives.
+///   - After a perturbed pivot the residual must also be below |b| / 1000. Where new values do not
+///     fit the scale factors, as told at ZEB_KIV_PERTURBATION, it must be so too, unless x is right
+///     to rounding or was not refined. In both cases x must also be more than rounding, which may
+///     be all that a network without a ground gives.
 ///   - After a perturbed pivot a refined x must also solve each row for itself to a thousandth of
 ///     its terms, unless these may be nothing but rounding: with one or two refinement steps, up to
 ///     1000 times epsilon beside the largest. CGS sees to the rows itself.

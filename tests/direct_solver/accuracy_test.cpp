@@ -552,8 +552,28 @@ TEST(accuracy, a_switch_may_close_after_the_analysis) {
   }
 }
 
+// What the open switch leaves of the second node's row is tiny beside its scale factors, but holds
+// it at half the voltage.
+TEST(accuracy, a_switch_that_opens_makes_no_sound_pivot_look_small) {
+  const auto network = [](double switched) {
+    return circuit(3, {{0, ground, 1}, {0, 1, switched}, {1, ground, 1e-12}, {0, 2, 1}});
+  };
+  for (const int type : {-2, 11}) {
+    solver<double> s(type, network(1e6));
+    recommended(s).mark({0}).set({{ZEB_KIV_PARTIAL, 2}});
+    ASSERT_EQ(s.run(12), 0);
+    s.set_matrix(network(1e-12));
+    matrix<double> b(3, 1, 0, 0), x = b;
+    b(0, 0) = 1;
+    EXPECT_EQ(s.run(23, b, x), 0);
+    EXPECT_EQ(s.report().backward_error, -1) << "a whole solve with type " << type;
+    EXPECT_NEAR(x(1, 0), 0.5, 1e-6);
+  }
+}
+
 // A chain of conductors leads from the ground to a marked node, and on to another one at its end.
-// Marked rows are not scaled, and either of them may be much larger or smaller than all others.
+// Round a complement marked rows are not scaled, and either of them may be much larger or smaller
+// than all others.
 TEST(accuracy, marked_rows_of_any_size_make_no_sound_pivot_look_small) {
   constexpr int last = 4;
   const auto chain_of = [](const std::vector<double>& conductances) {
@@ -699,45 +719,57 @@ csr_matrix<double> portfolio(int assets) {
 
 // Nothing refines a partial solve. Where the factor would spoil it, a whole one delivers the same
 // elements: after replaced pivots, and after tiny ones that were kept. If a body floats, here
-// beside one that is held, the factor still solves for a b that fits. In a flow against 1e12, with
-// fluxes and pressures in turn, it has the fluxes right, but not the pressures. Beside many assets
-// it loses the cash, which a trial with numbers in units does not notice.
+// beside one that is held, the factor still solves for a b that fits. In a flow against 1e12 that
+// is not matched, it has the fluxes right, but not the pressures. Of twins that only the marked
+// rows tell apart it has the sum, which is all that a trial with numbers in units sees. Neither a
+// marked row that is held by a penalty nor cash beside many assets is lost.
 TEST(accuracy, a_partial_solve_becomes_whole_where_it_must) {
   constexpr int in_memory = ZEB_KIV_IN_MEMORY, store = ZEB_KIV_PANEL_STORE, one_digit = 1;
   const csr_matrix<double> floating = circuit(5, {{0, 1, 1}, {1, 4, 1}, {2, 3, 1}, {3, ground, 1}}),
-                           flow = with_values(grid_matrix(grid{8}),
-                                              [](int i, int j, double) {
-                                                return i != j ? 1 : i % 2 == 0 ? -1e12 : 0;
-                                              }),
+                           held = circuit(
+                               5, {{0, ground, 1e30}, {0, 1, 1}, {1, 2, 1}, {2, 3, 1}, {3, 4, 1}}),
+                           flow = with_values(
+                               grid_matrix(grid{6}),
+                               [](int i, int j, double) {
+                                 return i != j ? 1 : i % 2 == 1 ? 0 : i == 4 ? -1 : -1e12;
+                               }),
                            assets = portfolio(20000),
+                           twins = with_values(grid_matrix(grid{4}),
+                                               [](int i, int j, double) {
+                                                 const double links[] = {1e-3, 1, 1e-6};
+                                                 return i != j ? links[std::min(i, j)] : i < 3;
+                                               }),
                            wave = duct(300, [](int i) { return 1 + i % 4 * 0.3; }),
                            nearly = with_values(wave, [](int i, int j, double value) {
-                             return i == j ? value * (1 + 2e-14) : value;
+                             return i == j ? value * (1 + 7e-14) : value;
                            });
   const struct {
     int type;
     const csr_matrix<double>& a;
     int perturbation, storage;
     bool becomes_whole;
-    double end_of_b = -1;
-  } cases[] = {{-2, wave, 0, store, false},         {11, wave, 0, in_memory, false},
-               {-2, wave, one_digit, store, true},  {11, wave, one_digit, in_memory, true},
-               {-2, nearly, 0, in_memory, true},    {11, nearly, 0, in_memory, true},
-               {-2, flow, 0, in_memory, true},      {11, flow, 0, store, true},
-               {-2, floating, 0, in_memory, false}, {11, floating, 0, store, false},
-               {-2, assets, 0, in_memory, true, 0}};
+    int matching = 1;
+  } cases[] = {{-2, wave, 0, store, false},        {11, wave, 0, in_memory, false},
+               {-2, wave, one_digit, store, true}, {11, wave, one_digit, in_memory, true},
+               {-2, nearly, 0, in_memory, true},   {11, nearly, 0, in_memory, true},
+               {-2, flow, 0, store, false},        {11, flow, 0, in_memory, false},
+               {11, flow, 0, in_memory, true, 0},  {-2, held, 0, in_memory, false},
+               {11, held, 0, store, false},        {-2, floating, 0, in_memory, false},
+               {11, floating, 0, store, false},    {11, twins, 0, in_memory, true},
+               {-2, assets, 0, in_memory, false}};
   for (const auto& c : cases) {
     const int n = c.a.rows, last = n - 1;
     for (const int partial : {1, 2, 3}) {
-      SCOPED_TRACE(describe(c.type, n, c.perturbation, c.storage, partial));
+      SCOPED_TRACE(describe(c.type, n, c.perturbation, c.storage, c.matching, partial));
       solver<double> s(c.type, c.a);
       recommended(s).mark({0, last}).set({{ZEB_KIV_PARTIAL, partial},
                                           {ZEB_KIV_PERTURBATION, c.perturbation},
+                                          {ZEB_KIV_MATCHING, c.matching},
                                           {ZEB_KIV_PANEL_WIDTH, 4},
                                           {ZEB_KIV_OUT_OF_CORE, c.storage}});
       matrix<double> b(n, 2, 0, 0), whole = b, x = b;
       b(0, 1) = 1;
-      b(last, 1) = c.end_of_b;
+      b(last, 1) = -1;
       ASSERT_EQ(s.run(12), 0);
       EXPECT_EQ(s.report().backward_error, -1);
       ASSERT_EQ(s.set({{ZEB_KIV_PARTIAL, 0}}).run(33, b, whole), 0);
@@ -880,12 +912,14 @@ TYPED_TEST(measured_solve, closed_switches_hide_no_missing_ground) {
          {solver_settings{},
           {{ZEB_KIV_MOST_STEPS, 0}},
           {{ZEB_KIV_SOLVE_PATH, context}},
+          {{ZEB_KIV_PARTIAL, 1}},
           {{ZEB_KIV_OUT_OF_CORE, ZEB_KIV_PANEL_STORE}, {ZEB_KIV_MEMORY_KIB, 20}}}) {
       solver<T> s(type, before);
-      recommended(s).set(settings);
+      recommended(s).mark({0, nodes - 1}).set(settings);
       ASSERT_EQ(s.run(12), 0);
       s.set_matrix(after);
       ASSERT_EQ(s.run(22), 0);
+      s.set({{ZEB_KIV_PARTIAL, 0}});
       for (const int system : {0, 1, 2}) {
         SCOPED_TRACE(describe(type, settings.empty() ? 0 : settings[0].first, system));
         s.set({{ZEB_KIV_SYSTEM, system}});
@@ -896,6 +930,31 @@ TYPED_TEST(measured_solve, closed_switches_hide_no_missing_ground) {
         b(nodes - 1, 1) = 0;
         EXPECT_EQ(s.run(33, b, x), ZEB_KIV_INACCURATE);
       }
+    }
+  }
+}
+
+// Marked rows come last, and with them the pivot that tells so. At first the new values are larger,
+// but the scale factors still do; then those of the last row are much smaller.
+TEST(accuracy, marked_rows_hide_no_missing_ground) {
+  constexpr int nodes = 10;
+  const auto chain_of = [](double conductance, double last) {
+    std::vector<conductor> conductors;
+    for (int i = 1; i < nodes; ++i) {
+      conductors.push_back({i - 1, i, i == nodes - 1 ? last : conductance});
+    }
+    return circuit(nodes, conductors);
+  };
+  for (const int type : {-2, 11}) {
+    for (const auto& [conductance, last] : {std::pair{100.0, 100.0}, {1.0, 1e-7}}) {
+      solver<double> s(type, chain_of(1, 1));
+      recommended(s).mark({0, nodes - 1}).set({{ZEB_KIV_PARTIAL, 1}});
+      ASSERT_EQ(s.run(12), 0);
+      s.set_matrix(chain_of(conductance, last));
+      matrix<double> b(nodes, 1, 0, 0), x = b;
+      b(0, 0) = 1;
+      EXPECT_EQ(s.set({{ZEB_KIV_PARTIAL, 0}}).run(23, b, x), ZEB_KIV_INACCURATE)
+          << describe(type, last);
     }
   }
 }

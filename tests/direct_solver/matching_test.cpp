@@ -680,6 +680,23 @@ TEST(matching, marked_rows_do_not_keep_units_from_being_scaled) {
   }
 }
 
+// A penalty lowers the rows of all others by its root, and raises their columns. Nothing else would
+// tell the marked ones so.
+TEST(matching, marked_rows_follow_the_others_beside_a_penalty) {
+  constexpr int n = 40, held = 20, other = 10;
+  const csr_matrix<> a = with_values(grid_matrix(grid{n}), [](int i, int j, double) {
+    return i != j ? 0 : i == held ? 0x1p100 : 1;
+  });
+  solver<double> s(11, a, {{ZEB_KIV_MATCHING, 1}, {ZEB_KIV_PARTIAL, 1}});
+  ASSERT_EQ(s.mark({0, n - 1}).run(11), 0);
+  const auto& scale = s.state().scale;
+  EXPECT_EQ(scale[other], 0x1p50);
+  for (const int marked : {0, n - 1}) {
+    EXPECT_NEAR(std::log2(scale[marked]), 50, 5);
+    EXPECT_NEAR(std::log2(scale[n + marked]), -50, 5);
+  }
+}
+
 bool share_a_supernode(const solver<double>& analysed, int i, int j) {
   const auto& state = analysed.state();
   return state.column_super[state.iperm[i] - 1] == state.column_super[state.iperm[j] - 1];
@@ -774,17 +791,20 @@ TEST(symmetric_matching, pairs_cells_with_fluxes_that_nothing_resists) {
   EXPECT_EQ(s.parameters[ZEB_KIV_PERTURBED], 0);
 }
 
+// Marked rows too, for partial solves.
 TEST(equilibration, brings_every_row_near_one_by_powers_of_two) {
   csr_matrix<> a = wild_matrix(120, 0.02, 4, true);
   for (double& value : a.a) value = std::pow(value, 25);
-  solver<double> s(-2, a);
-  ASSERT_EQ(s.run(11), 0);
-  for (int row = 0; row < a.rows; ++row) {
-    const double factor = s.state().scale[row], largest = largest_scaled_in_row(s, a, row);
-    EXPECT_EQ(factor, std::ldexp(1, std::ilogb(factor)));
-    EXPECT_EQ(factor, s.state().scale[a.rows + row]);
-    const bool is_empty = a.ia[row] == a.ia[row + 1];
-    EXPECT_TRUE(is_empty ? factor == 1 : largest >= 0.5 && largest < 4) << describe(row, largest);
+  for (const int partial : {0, 1}) {
+    solver<double> s(-2, a, {{ZEB_KIV_PARTIAL, partial}});
+    ASSERT_EQ(s.mark({3, 17, 30}).run(11), 0);
+    for (int row = 0; row < a.rows; ++row) {
+      const double factor = s.state().scale[row], largest = largest_scaled_in_row(s, a, row);
+      EXPECT_EQ(factor, std::ldexp(1, std::ilogb(factor)));
+      EXPECT_EQ(factor, s.state().scale[a.rows + row]);
+      const bool is_empty = a.ia[row] == a.ia[row + 1];
+      EXPECT_TRUE(is_empty ? factor == 1 : largest >= 0.5 && largest < 4) << describe(row, largest);
+    }
   }
 }
 

@@ -224,23 +224,28 @@ TYPED_TEST(solve_phase, steps_go_round_a_complement) {
   }
 }
 
-// The marked rows keep their size. Beside them the scaled rows must not look negligible, nor they
-// beside those.
+// Round a complement the marked rows keep their size. Beside them the scaled rows must not look
+// negligible, nor they beside those.
 TYPED_TEST(solve_phase, marked_rows_of_any_size_leave_the_pivots_alone) {
   using T = TypeParam;
+  std::vector<T> complement(marked.size() * marked.size());
+  const auto check = [&](int type, int use, double size, int matching, bool is_constraint) {
+    SCOPED_TRACE(describe(type, use, "size", size, "matching", matching, is_constraint));
+    csr_matrix<T> a = matrix_of_type<T>(type, plate);
+    for (T& value : a.a) value *= number<T>(size);
+    // The last entry is the diagonal of the last row, which alone is marked then.
+    if (is_constraint) a.a.back() = 0;
+    solver<T> s(type, a, {{ZEB_KIV_MATCHING, matching}, {use, 2}});
+    s.mark(is_constraint ? std::vector{a.rows - 1} : marked);
+    ASSERT_EQ(s.run(12, nullptr, complement.data()), 0);
+    EXPECT_EQ(s.parameters[ZEB_KIV_PERTURBED], 0);
+    EXPECT_LT(s.set({{ZEB_KIV_PARTIAL, 0}}).error_of(33, a), 20 * epsilon<T>);
+  };
   for (const int type : matrix_types<T>()) {
-    for (const auto& [size, matching] : {std::pair{1e18, 0}, {1e18, 1}, {1e-18, 0}, {1e-18, 1}}) {
-      for (const bool is_constraint : {false, true}) {
-        if (is_constraint && direct_solver::is_positive_definite(type)) continue;
-        SCOPED_TRACE(describe(type, "size", size, "matching", matching, is_constraint));
-        csr_matrix<T> a = matrix_of_type<T>(type, plate);
-        for (T& value : a.a) value *= number<T>(size);
-        // The last entry is the diagonal of the last row, which alone is marked then.
-        if (is_constraint) a.a.back() = 0;
-        solver<T> s(type, a, {{ZEB_KIV_MATCHING, matching}, {ZEB_KIV_PARTIAL, 1}});
-        ASSERT_EQ(s.mark(is_constraint ? std::vector{a.rows - 1} : marked).run(12), 0);
-        EXPECT_EQ(s.parameters[ZEB_KIV_PERTURBED], 0);
-        EXPECT_LT(s.set({{ZEB_KIV_PARTIAL, 0}}).error_of(33, a), 20 * epsilon<T>);
+    for (const int use : {ZEB_KIV_PARTIAL, ZEB_KIV_SCHUR}) {
+      for (const auto& [size, matching] : {std::pair{1e18, 0}, {1e18, 1}, {1e-18, 0}, {1e-18, 1}}) {
+        check(type, use, size, matching, false);
+        if (!direct_solver::is_positive_definite(type)) check(type, use, size, matching, true);
       }
     }
   }

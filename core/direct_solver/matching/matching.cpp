@@ -93,8 +93,8 @@ void forget_growth(const matrix_magnitudes& a, const cost_matrix& costs, assignm
     for (int i = 0; i < costs.n; ++i) column_price[i] = column_sum[i] / in_column[i];
   }
   if (spread_of(best.column_price) <= spread_of(column_price) + much_growth) return;
-  // Marked rows are not scaled, so what couples them to the others differs by as much as the
-  // prices.
+  // Marked rows may stay unscaled, and what couples them to the others then differs by as much as
+  // the prices.
   if (a.marks == nullptr) {
     even_out_growth(costs, column_price, best);
     // Half the number range is left for the units of b.
@@ -147,6 +147,11 @@ std::optional<assignment> largest_product(const matrix_magnitudes& a, bool mirro
 
 double factor_of(const matrix_magnitudes& a, double exponent) {
   return std::exp2(std::clamp<double>(exponent, -a.largest_exponent(), a.largest_exponent()));
+}
+
+void shift(const matrix_magnitudes& a, int by, double& factor) {
+  const double highest = factor_of(a, a.largest_exponent());
+  factor = std::clamp(std::ldexp(factor, by), 1 / highest, highest);
 }
 
 /// The power of two by which rows may be raised and columns lowered, so that the factor farthest
@@ -216,23 +221,58 @@ array<int> pairs_in_cycles(const array<int>& next, const array<double>& diagonal
   return partner;
 }
 
-/// Takes each row's largest entry half of its way to 1; its column does the rest. Returns whether a
-/// factor has changed.
-bool equilibrate_once(const matrix_magnitudes& a, array<double>& factor) {
-  array<double> largest(a.n, 0);
+/// Takes the largest entry of each row and column that may change half of its way to 1. Returns
+/// whether a factor has changed.
+template <class Choice>
+bool equilibrate_once(const matrix_magnitudes& a, bool is_symmetric, array<double>& scale,
+                      Choice may_change) {
+  array<double> largest(scale.size(), 0);  // In the columns, then in the rows.
   a.for_each_entry([&](int row, int column, double magnitude) {
-    const double scaled = factor[row] * magnitude * factor[column];
-    largest[row] = std::max(largest[row], scaled);
+    const double scaled = scale[a.n + row] * magnitude * scale[column];
     largest[column] = std::max(largest[column], scaled);
+    largest[a.n + row] = std::max(largest[a.n + row], scaled);
   });
+  for (int i = 0; is_symmetric && i < a.n; ++i) {
+    largest[i] = largest[a.n + i] = std::max(largest[i], largest[a.n + i]);
+  }
   bool has_changed = false;
-  for (int row = 0; row < a.n; ++row) {
-    const int step = largest[row] > 0 ? std::ilogb(largest[row]) / 2 : 0;
+  for (int i = 0; i < std::ssize(scale); ++i) {
+    const int step = largest[i] > 0 && may_change(i % a.n) ? std::ilogb(largest[i]) / 2 : 0;
     if (step == 0) continue;
-    const double wanted = factor_of(a, std::ilogb(factor[row]) - step);
-    has_changed |= std::exchange(factor[row], wanted) != wanted;
+    const double before = scale[i];
+    shift(a, -step, scale[i]);
+    has_changed |= scale[i] != before;
   }
   return has_changed;
+}
+
+template <class Choice>
+void equilibrate(const matrix_magnitudes& a, bool is_symmetric, array<double>& scale,
+                 Choice may_change) {
+  // Each pass halves the exponents, of which none exceeds 2¹¹.
+  constexpr int most_passes = 16;
+  for (int pass = 0; pass < most_passes; ++pass) {
+    if (!equilibrate_once(a, is_symmetric, scale, may_change)) break;
+  }
+}
+
+/// A matching may have raised the other rows and lowered their columns by a common power of two, or
+/// the reverse. Marked rows must start there too, or they settle at a false balance.
+void start_marked_rows_like_others(const matrix_magnitudes& a, array<double>& scale) {
+  double raised = 0;
+  int others = 0;
+  for (int i = 0; i < a.n; ++i) {
+    if (a.is_marked(i)) continue;
+    raised += std::ilogb(scale[a.n + i]) - std::ilogb(scale[i]);
+    ++others;
+  }
+  if (others == 0) return;
+  const int by = std::lround(raised / others / 2);
+  for (int i = 0; i < a.n; ++i) {
+    if (!a.is_marked(i)) continue;
+    shift(a, by, scale[a.n + i]);
+    shift(a, -by, scale[i]);
+  }
 }
 
 /// The logarithms of the largest scaled entries in three blocks of a matrix whose marked rows and
@@ -494,13 +534,9 @@ std::optional<matching> match_symmetric(const matrix_magnitudes& a) {
 }
 
 matching equilibrate(const matrix_magnitudes& a) {
-  // Each pass halves the exponents, of which none exceeds 2¹¹.
-  constexpr int most_passes = 16;
-  array<double> factor(a.n, 1);
-  for (int pass = 0; pass < most_passes; ++pass) {
-    if (!equilibrate_once(a, factor)) break;
-  }
-  return scaled_alike(factor);
+  matching result = scaled_alike(array<double>(a.n, 1));
+  equilibrate(a, true, result.scale, [](int) { return true; });
+  return result;
 }
 
 void fit_to_marked_rows(const matrix_magnitudes& a, bool is_symmetric, matching& scaling) {
@@ -520,14 +556,19 @@ void fit_to_marked_rows(const matrix_magnitudes& a, bool is_symmetric, matching&
   const int row_shift = std::lround((level + below - right) / 2);
   const int column_shift = std::lround((level + right - below) / 2);
 
-  const auto shift = [&](double& factor, int by) {
-    factor = std::clamp(std::ldexp(factor, by), factor_of(a, none), factor_of(a, -none));
-  };
   for (int i = 0; i < a.n; ++i) {
     if (a.is_marked(i)) continue;
-    shift(scaling.scale[i], column_shift);
-    shift(scaling.scale[a.n + i], row_shift);
+    shift(a, column_shift, scaling.scale[i]);
+    shift(a, row_shift, scaling.scale[a.n + i]);
   }
+}
+
+void scale_marked_rows(const matrix_magnitudes& a, bool is_symmetric, matching& scaling) {
+  if (a.marks == nullptr) return;
+  start_marked_rows_like_others(a, scaling.scale);
+  matrix_magnitudes whole = a;
+  whole.marks = nullptr;
+  equilibrate(whole, is_symmetric, scaling.scale, [&](int row) { return a.is_marked(row); });
 }
 
 }  // namespace zeb::direct_solver

@@ -16,7 +16,7 @@ struct matrix_magnitudes {
   int n;
   const int *ia, *ja;
   const double* magnitude;
-  const int* marks = nullptr;  ///< Rows and columns marked with 1 stay in place and unscaled.
+  const int* marks = nullptr;  ///< Rows and columns marked with 1 stay in place.
   bool single = false;         ///< Whether the factors must fit single precision.
   /// The entry whose magnitude has this index. Asked for unsymmetric matrices only.
   std::function<std::complex<double>(int)> value;
@@ -72,10 +72,14 @@ std::optional<matching> match_symmetric(const matrix_magnitudes& a);
 /// Scales a symmetric matrix by powers of two, so that the largest entry of each row is near 1.
 matching equilibrate(const matrix_magnitudes& a);
 
-/// The marked rows keep their size, whereas the others have been scaled to 1; and a pivot counts as
-/// small beside the largest entry of all. So this raises or lowers the others' factors, by one
-/// power of two for the rows and one for the columns, until the two parts of the matrix are of one
-/// size.
+/// For partial solves: brings the largest entries of the marked rows and columns near 1, like those
+/// of the others.
+void scale_marked_rows(const matrix_magnitudes& a, bool is_symmetric, matching& scaling);
+
+/// For a complement, whose marked rows keep their size, whereas the others have been scaled to 1;
+/// and a pivot counts as small beside the largest entry of all. So this raises or lowers the
+/// others' factors, by one power of two for the rows and one for the columns, until the two parts
+/// of the matrix are of one size.
 void fit_to_marked_rows(const matrix_magnitudes& a, bool is_symmetric, matching& scaling);
 
 }  // namespace zeb::direct_solver

@@ -111,7 +111,7 @@ struct factor_status {
   int pivoting = 0;                         ///< Parameter 20 as the factorization had it: 0 or 1.
   int perturbation = 0;                     ///< Parameter 9, likewise.
   int perturbed = 0, positive = 0, negative = 0;
-  bool has_outgrown_scale = false;  ///< Its values are far larger than the scale factors expect.
+  bool has_outgrown_scale = false;  ///< The scale factors do not fit its values.
   bool values_saved = false;        ///< The fused route's saved values belong to this factor.
   /// Of A and of its transpose: a fingerprint of the values for which an unrefined solution was
   /// good, and whether no other needs a measure.
@@ -355,7 +355,7 @@ struct solver_state : solver_state_base {
   array<T> vbsr_a_values;  ///< The blocks of vbsr_pattern, each column-major.
   array<T> fact_dwork;
   /// The delta of parameter 9, for the factorization under way. On the context route marked rows
-  /// have one of their own.
+  /// have one of their own, unless they are scaled like the others.
   real_t<T> pivot_threshold = 0, marked_pivot_threshold = 0;
   /// Of the last factorization, in the factor's order; empty if they were not asked for.
   array<T> matrix_diagonal, factor_diagonal;
