@@ -90,15 +90,23 @@ array<T> random_numbers(int count) {
   return numbers;
 }
 
+/// Weights by which all rows count alike.
+template <class T>
+array<T> row_weights(solver_call<T>& call) {
+  constexpr double least = std::numeric_limits<real_t<T>>::min();
+  array<T> weights(call.state.nrows, T{1});
+  const array<double> sums = sizes_of_terms(call, weights.data());
+  for (std::size_t i = 0; i < sums.size(); ++i) weights[i] = T(1 / std::max(sums[i], least));
+  return weights;
+}
+
 /// In units that give the unknowns similar shares of their rows. Beside 1e12 times a flux, a
 /// pressure near 1 would be next to nothing, and could be wrong.
 template <class T>
 array<T> random_numbers_in_units(solver_call<T> call) {
   constexpr double least = std::numeric_limits<real_t<T>>::min();
   array<T> numbers = random_numbers<T>(call.state.nrows);
-  const array<T> weights(numbers.size(), T{1});
-  const array<double> sums = sizes_of_terms(call, weights.data());
-  for (std::size_t i = 0; i < sums.size(); ++i) weights[i] = T(1 / std::max(sums[i], least));
+  const array<T> weights = row_weights(call);
   call.solving.system = 2;  // By columns.
   const array<double> shares = sizes_of_terms(call, weights.data());
   for (std::size_t i = 0; i < shares.size(); ++i) numbers[i] /= T(std::max(shares[i], least));
@@ -153,13 +161,15 @@ bool passes_trial(const solver_call<T>& call, std::size_t tested_with) {
          (!call.factor().has_outgrown_scale || trial.has_found_numbers());
 }
 
-/// What one pass of this phase makes of b.
+/// What this step makes of b.
 template <class T>
-array<T> pass_of(solver_call<T>& call, int phase, const array<T>& b) {
-  call.phase = phase;
-  publish_for_solve(call, call.factor(), call.state, call.state.context);
+array<T> after_step(solver_call<T> call, int phase, const array<T>& b) {
   array<T> x(b.size());
-  solve_or_throw(call, b.data(), x.data());
+  call.phase = phase;
+  call.b = b.data();
+  call.x = x.data();
+  publish_for_solve(call, call.factor(), call.state, call.state.context);
+  if (solve_phase(call) != 0) throw std::bad_alloc();
   return x;
 }
 
@@ -197,28 +207,63 @@ bool serves_partial_solves(const solver_call<T>& call) {
          solves_for(random_numbers_in_units(call), call);
 }
 
-/// Given random marked unknowns, the backward step finds the others. The forward step tells what
-/// their errors add to the marked rows.
+/// Solves for the unmarked unknowns alone.
+template <class T>
+array<T> solve_inside(const solver_call<T>& call, share marked, const array<T>& b) {
+  const array<T> x = after_step(call, ZEB_KIV_FORWARD_STEP, b);
+  clear_rows(call.state, marked, x);
+  return after_step(call, ZEB_KIV_BACKWARD_STEP, x);
+}
+
+/// How many times `image` comes nearest to the residual, but at least once: where a factor corrects
+/// some rows by far too much, the errors of all others would come out as next to nothing.
+template <class T>
+T best_length(const array<T>& weights, const array<T>& image, const array<T>& residual) {
+  T product = 0;
+  real_t<T> square = 0;
+  for (std::size_t i = 0; i < weights.size(); ++i) {
+    const T weighted = weights[i] * image[i];
+    product += conjugate(weighted) * (weights[i] * residual[i]);
+    square += std::norm(weighted);
+  }
+  return square == 0 || std::abs(product) < square ? 1 : product / square;
+}
+
+/// What the errors of the unmarked unknowns add to the marked rows. Another solve finds them. But
+/// where a pivot was replaced by a far larger one, it finds next to nothing of an error, only the
+/// direction. So the correction is made as long as mends the unmarked rows best, like the first one
+/// of GMRES.
+template <class T>
+array<T> errors_in_marked_rows(solver_call<T>& call, share marked, const array<T>& x) {
+  array<T> residual(x.size()), image(x.size());
+  multiply_by_matrix(call, x.data(), residual.data());
+  multiply_by_matrix(call, solve_inside(call, marked, residual).data(), image.data());
+  const array<T> weights = row_weights(call);
+  clear_rows(call.state, marked, weights);
+  const T length = best_length(weights, image, residual);
+  for (T& value : image) value *= length;
+  return image;
+}
+
+/// Given random marked unknowns, the backward step finds the others. Their errors must be slight
+/// beside the terms of the marked rows.
 template <class T>
 bool serves_complement(solver_call<T>& call) {
+  // After replaced pivots, 898 complements were off by more than a percent. This told 727 of them,
+  // and refused 40 of 8,786 right ones. With 0.01 it was 680 and 26.
+  constexpr double most_lost = 0.005;
   const solver_state<T>& state = call.state;
   const int n = state.nrows;
   const share unmarked = {0, n - state.ns}, marked = {n - state.ns, state.ns};
-  const array<T> b = random_numbers<T>(n), product(n);
+  const array<T> numbers = random_numbers_in_units(call), b{std::span<const T>(numbers)};
   clear_rows(state, unmarked, b);
-  const array<T> x = pass_of(call, ZEB_KIV_BACKWARD_STEP, b);
-  multiply_by_matrix(call, x.data(), product.data());
-  clear_rows(state, marked, product);
-  const array<T> errors = pass_of(call, ZEB_KIV_FORWARD_STEP, product);
+  const array<T> x = after_step(call, ZEB_KIV_BACKWARD_STEP, b);
+  const array<T> errors = errors_in_marked_rows(call, marked, x);
 
-  // An x that should be zero is all error, so it counts as a thousandth of the largest.
-  const auto unit = [&](int i) { return state.is_scaled() ? state.scale[i] : 1; };
-  real_t<T> largest = 0;
-  for (int i = 0; i < n; ++i) largest = std::max(largest, cabs1(x[i]) / unit(i));
-  for (int i = 0; i < n; ++i) x[i] = std::max(cabs1(x[i]), largest * unit(i) / 1000);
+  // An x that should be zero is all error, so it counts as a thousandth of its unit.
+  for (int i = 0; i < n; ++i) x[i] = std::max(cabs1(x[i]), cabs1(numbers[i]) / 1000);
   const array<double> terms = sizes_of_terms(call, x.data());
-  constexpr double most_lost = 0.01;
-  for (int k = marked.first; k < n; ++k) {
+  for (int k = marked.first; k < marked.end(); ++k) {
     const int row = state.row_perm()[k] - 1;
     if (!(cabs1(errors[row]) <= most_lost * terms[row])) return false;
   }

@@ -260,8 +260,8 @@ enum {
 ///     still make, beside x, and for the residual beside b, both as they are or both times x.
 ///     Neither counts where the measure is below 8 times epsilon.
 ///   - A Schur complement and the x of a partial solve are not measured. But if rows are marked and
-///     a pivot was perturbed, the factorization solves a system of its own; for partial solves up
-///     to two, and also if pivots in memory are far apart in size. A complement that is off by more
+///     a pivot was perturbed, the factorization solves one or two systems of its own; for partial
+///     solves also if pivots in memory are far apart in size. A complement that may be off by more
 ///     than a percent is delivered with ZEB_KIV_INACCURATE, and partial solves off by more than a
 ///     thousandth become whole ones.
 ///   - Pivots cannot leave their supernode, so a factor may be inexact. x is refined, if that is

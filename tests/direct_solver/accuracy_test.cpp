@@ -826,6 +826,96 @@ TEST(accuracy, a_complement_that_replaced_pivots_spoil_is_reported) {
   }
 }
 
+// Each pair of unknowns beside the middle has a sound pivot that is tiny, and a far larger one
+// stands in its place. Errors seem small beside that. They do no harm if the middle does not act on
+// a pair, or does not feel it.
+TEST(accuracy, a_large_replaced_pivot_hides_no_spoilt_complement) {
+  using number = zeb_complex_double;
+  const struct {
+    number acts_on_first, feels_first, acts_on_second;
+    bool is_spoilt;
+  } cases[] = {{-1, -1, 0, true}, {-1, -1, {0, 1e-12}, true}, {0, -1, 0, false}, {0, -1, 1, false}};
+  for (const auto& c : cases) {
+    const number values[5][5] = {{1, 1e-12, 0, 0, 0},
+                                 {1e12, 3, c.acts_on_first, 0, 0},
+                                 {0, c.feels_first, 2, 0, 0},
+                                 {0, 0, c.acts_on_second, 1, 1e-12},
+                                 {0, 0, 0, 1e12, 3}};
+    const csr_matrix<number> a = with_values(grid_matrix<number>(grid{5}),
+                                             [&](int i, int j, number) { return values[i][j]; });
+    for (const int matching : {0, 1}) {
+      SCOPED_TRACE(describe(&c - cases, matching));
+      const bool is_spoilt = c.is_spoilt && matching == 0;
+      solver<number> s(13, a);
+      number complement = NAN;
+      recommended(s).mark({2}).set({{ZEB_KIV_SCHUR, 1}, {ZEB_KIV_MATCHING, matching}});
+      EXPECT_EQ(s.run(12, nullptr, &complement), is_spoilt ? ZEB_KIV_INACCURATE : 0);
+      EXPECT_EQ(s.parameters[ZEB_KIV_PERTURBED], matching == 0 ? 2 : 0);
+      EXPECT_EQ(std::abs(complement - (c.is_spoilt ? 1.5 : 2)) > 1e-9, is_spoilt);
+    }
+  }
+}
+
+// The same first pair. Beside the second marked unknown, what the first row lacks is next to
+// nothing.
+TEST(accuracy, the_unit_of_a_marked_row_hides_no_spoilt_complement) {
+  for (const double unit : {1.0, 1e6}) {
+    const double values[4][4] = {
+        {1, 1e-12, 0, 0}, {1e12, 3, -1, 0}, {0, -1, 2, unit}, {0, 0, unit, 3 * unit * unit}};
+    const csr_matrix<double> a =
+        with_values(grid_matrix(grid{4}), [&](int i, int j, double) { return values[i][j]; });
+    solver<double> s(11, a);
+    matrix<double> complement(2, 2, NAN, 0);
+    recommended(s).mark({2, 3}).set({{ZEB_KIV_SCHUR, 1}, {ZEB_KIV_MATCHING, 0}});
+    EXPECT_EQ(s.run(12, nullptr, complement.data()), ZEB_KIV_INACCURATE) << describe(unit);
+    EXPECT_GT(complement(0, 0), 1.9);  // And not 1.5.
+  }
+}
+
+// The first pair spoils the complement. The last one, which the middle does not feel, is nearly
+// singular with its replaced pivot, so the factor corrects it by far too much.
+TEST(accuracy, a_correction_that_overshoots_hides_no_spoilt_complement) {
+  constexpr int one_digit = 1;
+  const double values[5][5] = {
+      {0, 1, 0, 0, 0}, {1, 0, 1, 0, 0}, {0, 1, 2, 0, 0}, {0, 0, 1, 0, 0.31}, {0, 0, 0, 0.31, 1}};
+  const csr_matrix<double> a =
+      with_values(grid_matrix(grid{5}), [&](int i, int j, double) { return values[i][j]; });
+  solver<double> s(11, a);
+  double complement = NAN;
+  recommended(s).mark({2}).set({{ZEB_KIV_SCHUR, 1},
+                                {ZEB_KIV_MATCHING, 0},
+                                {ZEB_KIV_PERTURBATION, one_digit},
+                                {ZEB_KIV_PANEL_WIDTH, 1}});
+  EXPECT_EQ(s.run(12, nullptr, &complement), ZEB_KIV_INACCURATE);
+  EXPECT_GT(complement, 2.05);  // And not 2.
+}
+
+// Nothing is grounded behind a switch that closes after the analysis, so the marked end feels
+// nothing of it. A replaced pivot grounds it.
+TEST(accuracy, a_switch_that_closes_hides_no_spoilt_complement) {
+  const auto network = [](double switched) { return circuit(3, {{0, 1, 1}, {1, 2, switched}}); };
+  for (const auto& [before, after] : {std::pair{1e-9, 1e6}, {1e-6, 1e9}}) {
+    solver<double> s(-2, network(before));
+    double complement = NAN;
+    ASSERT_EQ(recommended(s).mark({0}).set({{ZEB_KIV_SCHUR, 1}}).run(11), 0);
+    s.set_matrix(network(after));
+    const int error = s.run(22, nullptr, &complement);
+    EXPECT_EQ(error, std::abs(complement) < 0.01 ? 0 : ZEB_KIV_INACCURATE) << complement;
+  }
+}
+
+// Nothing but the marked row holds the other unknown.
+TEST(accuracy, a_complement_round_a_singular_matrix_is_reported) {
+  const csr_matrix<double> a =
+      with_values(grid_matrix(grid{2}), [](int i, int j, double) { return i != j; });
+  for (const int type : {-2, 11}) {
+    solver<double> s(type, a);
+    double complement = NAN;
+    recommended(s).mark({1}).set({{ZEB_KIV_SCHUR, 1}, {ZEB_KIV_MATCHING, 0}});
+    EXPECT_EQ(s.run(12, nullptr, &complement), ZEB_KIV_INACCURATE) << describe(type);
+  }
+}
+
 // At resonance the end of a duct feels nothing of the rest. Of such a complement nothing is left
 // but what the replaced pivots add to it, and that is little.
 TEST(accuracy, a_complement_of_zero_is_no_spoilt_one) {
@@ -837,6 +927,23 @@ TEST(accuracy, a_complement_of_zero_is_no_spoilt_one) {
     solver<double> s(type, a);
     double complement = NAN;
     EXPECT_EQ(recommended(s).mark({0}).set({{ZEB_KIV_SCHUR, 1}}).run(12, nullptr, &complement), 0);
+    EXPECT_GT(s.parameters[ZEB_KIV_PERTURBED], 0);
+    EXPECT_NEAR(complement, 0, 1e-5);
+  }
+}
+
+// The same in a chain whose unknowns act only on their neighbours. All that the end feels should be
+// zero, and so should all else in its neighbour's rows.
+TEST(accuracy, a_complement_of_zero_among_zeros_is_no_spoilt_one) {
+  const csr_matrix<double> chain =
+      with_values(grid_matrix(grid{3}), [](int i, int j, double) { return i != j; });
+  for (const int type : {-2, 11}) {
+    SCOPED_TRACE(describe(type));
+    solver<double> s(type, chain);
+    double complement = NAN;
+    recommended(s).mark({2}).set(
+        {{ZEB_KIV_SCHUR, 1}, {ZEB_KIV_MATCHING, 0}, {ZEB_KIV_PANEL_WIDTH, 1}});
+    EXPECT_EQ(s.run(12, nullptr, &complement), 0);
     EXPECT_GT(s.parameters[ZEB_KIV_PERTURBED], 0);
     EXPECT_NEAR(complement, 0, 1e-5);
   }
