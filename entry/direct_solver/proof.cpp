@@ -323,9 +323,9 @@ bool serves_marked_rows(const solver_call<T>& call) {
   plain.has_swept_forward = false;
   plain.solve_by = *choose_solve_route(facts_of(state), plain, call.factor_by);
 
-  // A trial that lacks memory, or cannot read a factor on disk, tells nothing.
+  // A trial that lacks memory, or cannot read a factor on disk, proves nothing.
   return unless_refused(
-      true, [&] { return is_split ? serves_complement(plain) : serves_partial_solves(plain); });
+      false, [&] { return is_split ? serves_complement(plain) : serves_partial_solves(plain); });
 }
 
 #define ZEB_INSTANTIATE(p, T, R)                                                \

@@ -263,7 +263,7 @@ enum {
 ///     a pivot was perturbed, the factorization solves one or two systems of its own; for partial
 ///     solves also if pivots in memory are far apart in size. A complement that may be off by more
 ///     than a percent is delivered with ZEB_KIV_INACCURATE, and partial solves off by more than a
-///     thousandth become whole ones.
+///     thousandth become whole ones. Both also happen if there is no memory for these systems.
 ///   - Pivots cannot leave their supernode, so a factor may be inexact. x is refined, if that is
 ///     allowed, until each row for itself is right to a few roundings, or more in a large matrix:
 ///     small elements of x need that. A step that makes x worse is taken back.

@@ -806,6 +806,26 @@ TEST(accuracy, a_partial_solve_that_fails_leaves_b) {
   EXPECT_GT(requests, 5);
 }
 
+// Replaced pivots have spoilt both the complement and the partial solves.
+TEST(accuracy, a_factor_that_could_not_be_tried_does_not_pass) {
+  constexpr int n = 300;
+  const csr_matrix<double> a = duct(n, [](int i) { return 1 + i % 4 * 0.3; });
+  matrix<double> wave(n, 1, 0, 0);
+  wave.fill([](int i, int) { return 1 + i % 5; });
+  refusing_each_request([&](const core_watch&) {
+    constexpr int one_digit = 1;
+    const solver_settings spoiling = {{ZEB_KIV_PERTURBATION, one_digit}, {ZEB_KIV_PANEL_WIDTH, 4}};
+    solver<double> split(11, a), s(11, a);
+    recommended(split).mark({0, n - 1}).set(spoiling).set({{ZEB_KIV_SCHUR, 1}});
+    matrix<double> complement(2, 2, NAN, 0), b = times(a, wave), x = b;
+    EXPECT_NE(split.run(12, nullptr, complement.data()), 0);
+
+    recommended(s).mark({0, n - 1}).set(spoiling).set({{ZEB_KIV_PARTIAL, 3}});
+    if (s.run(12) != 0 || s.run(33, b, x) != 0) return;
+    EXPECT_NEAR(x(n - 1, 0), wave(n - 1, 0), 1e-3);
+  });
+}
+
 // It is delivered all the same, and whole solves are refined.
 TEST(accuracy, a_complement_that_replaced_pivots_spoil_is_reported) {
   constexpr int n = 30, one_digit = 1;
