@@ -724,7 +724,8 @@ csr_matrix<double> portfolio(int assets) {
 // rows tell apart it has the sum, which is all that a trial with numbers in units sees. Neither a
 // marked row that is held by a penalty nor cash beside many assets is lost.
 TEST(accuracy, a_partial_solve_becomes_whole_where_it_must) {
-  constexpr int in_memory = ZEB_KIV_IN_MEMORY, store = ZEB_KIV_PANEL_STORE, one_digit = 1;
+  constexpr int in_memory = ZEB_KIV_IN_MEMORY, store = ZEB_KIV_PANEL_STORE;
+  constexpr int one_digit = 1, precise = 14;  // The latter keeps tiny pivots.
   const csr_matrix<double> floating = circuit(5, {{0, 1, 1}, {1, 4, 1}, {2, 3, 1}, {3, ground, 1}}),
                            held = circuit(
                                5, {{0, ground, 1e30}, {0, 1, 1}, {1, 2, 1}, {2, 3, 1}, {3, 4, 1}}),
@@ -739,23 +740,20 @@ TEST(accuracy, a_partial_solve_becomes_whole_where_it_must) {
                                                  const double links[] = {1e-3, 1, 1e-6};
                                                  return i != j ? links[std::min(i, j)] : i < 3;
                                                }),
-                           wave = duct(300, [](int i) { return 1 + i % 4 * 0.3; }),
-                           nearly = with_values(wave, [](int i, int j, double value) {
-                             return i == j ? value * (1 + 7e-14) : value;
-                           });
+                           wave = duct(300, [](int i) { return 1 + i % 4 * 0.3; });
   const struct {
     int type;
     const csr_matrix<double>& a;
     int perturbation, storage;
     bool becomes_whole;
     int matching = 1;
-  } cases[] = {{-2, wave, 0, store, false},        {11, wave, 0, in_memory, false},
-               {-2, wave, one_digit, store, true}, {11, wave, one_digit, in_memory, true},
-               {-2, nearly, 0, in_memory, true},   {11, nearly, 0, in_memory, true},
-               {-2, flow, 0, store, false},        {11, flow, 0, in_memory, false},
-               {11, flow, 0, in_memory, true, 0},  {-2, held, 0, in_memory, false},
-               {11, held, 0, store, false},        {-2, floating, 0, in_memory, false},
-               {11, floating, 0, store, false},    {11, twins, 0, in_memory, true},
+  } cases[] = {{-2, wave, 0, store, false},          {11, wave, 0, in_memory, false},
+               {-2, wave, one_digit, store, true},   {11, wave, one_digit, in_memory, true},
+               {-2, wave, precise, in_memory, true}, {11, wave, precise, in_memory, true},
+               {-2, flow, 0, store, false},          {11, flow, 0, in_memory, false},
+               {11, flow, 0, in_memory, true, 0},    {-2, held, 0, in_memory, false},
+               {11, held, 0, store, false},          {-2, floating, 0, in_memory, false},
+               {11, floating, 0, store, false},      {11, twins, 0, in_memory, true},
                {-2, assets, 0, in_memory, false}};
   for (const auto& c : cases) {
     const int n = c.a.rows, last = n - 1;
