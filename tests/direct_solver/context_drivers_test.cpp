@@ -206,8 +206,9 @@ TEST(context_drivers, leave_the_interchanges_applied_in_a_later_part) {
   EXPECT_TRUE(std::is_permutation(applied.data(), applied.data() + f.nrows, undone.data()));
 }
 
-TEST(context_drivers, permute_all_rows_or_the_marked_ones) {
-  using values = std::vector<float>;
+TYPED_TEST(context_drivers, permute_all_rows_or_the_marked_ones) {
+  using T = TypeParam;
+  using values = std::vector<T>;
   struct {
     int partial;
     values gathered, scattered;
@@ -221,7 +222,7 @@ TEST(context_drivers, permute_all_rows_or_the_marked_ones) {
       solver_params params = {};
       params[ZEB_KIV_PARTIAL] = expected.partial;
       params[ZEB_KIV_OVERWRITE_RHS] = in_blocks;
-      solver_context<float> context;
+      solver_context<T> context;
       values b{10, 20, 30, 40}, x(4, 9), work(4, 9);
       context.params = params.data();
       context.vbsr_flag = in_blocks;
@@ -235,14 +236,14 @@ TEST(context_drivers, permute_all_rows_or_the_marked_ones) {
       context.work_rhs = work.data();
 
       context.part_index = 1;
-      fwd_perm_sol<float>(&context);
+      fwd_perm_sol<T>(&context);
       EXPECT_EQ(work, values(4, 9));
       context.part_index = 0;
-      fwd_perm_sol<float>(&context);
+      fwd_perm_sol<T>(&context);
       EXPECT_EQ(work, expected.gathered);
       work = {1, 2, 3, 4};
       b = x;
-      bwd_perm_sol<float>(&context);
+      bwd_perm_sol<T>(&context);
       EXPECT_EQ(in_blocks ? b : x, expected.scattered);
       EXPECT_EQ(in_blocks ? x : b, values(4, 9));
     }

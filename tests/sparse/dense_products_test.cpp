@@ -1,4 +1,4 @@
-/// sp2md, syprd and syrkd.
+/// sp2md, spmmd, syprd and syrkd.
 
 #include "tests/sparse/products.hpp"
 
@@ -79,6 +79,29 @@ TYPED_TEST(dense_product, sp2md_on_every_pair_of_forms) {
   };
   for_each_pair_of_forms(check);
   for (int pair = 0; pair < 9; ++pair) check(csc_form(pair % 2), csc_form(pair / 5));
+}
+
+// The bases and layouts of the two factors differ.
+TYPED_TEST(dense_product, spmmd_takes_plain_arrays) {
+  using T = TypeParam;
+  const operand<T> a({.base = 1}, 4, 6, 1), b(csr_form, 6, 5, 2);
+  const operand<T> blocks_a(bsr_form(2, 1), 4, 6, 1),
+      blocks_b(bsr_form(2, 0, ZEB_SPARSE_COLUMN_MAJOR), 6, 5, 2);
+  for_each_update<T>([&](const dense_update<T>& update) {
+    const auto spmmd = [&](const auto& driver, int rows, int columns, const auto& left,
+                           const auto& right, auto... blocks) {
+      const auto &x = left.arrays, &y = right.arrays;
+      matrix<T> c = update.initial(left.dense.rows(), right.dense.columns());
+      ASSERT_EQ(driver(rows, columns, x.form.base, x.values.data(), x.indices.data(),
+                       x.starts.data(), x.starts.data() + 1, y.form.base, y.values.data(),
+                       y.indices.data(), y.starts.data(), y.starts.data() + 1, c.data(),
+                       update.layout, c.ld(), update.alpha, update.beta, blocks...),
+                ZEB_SPARSE_OK);
+      EXPECT_TRUE(same(c, update.expected(left.dense, right.dense)));
+    };
+    spmmd(layer::sparse_csr_spmmd, 4, 5, a, b);
+    spmmd(layer::sparse_bsr_spmmd, 4, 5, blocks_a, blocks_b, 0, 1, 2);
+  });
 }
 
 TYPED_TEST(dense_product, syprd_reads_all_of_b_and_writes_all_of_c) {
