@@ -215,18 +215,20 @@ array<T> solve_inside(const solver_call<T>& call, share marked, const array<T>& 
   return after_step(call, ZEB_KIV_BACKWARD_STEP, x);
 }
 
-/// How many times `image` comes nearest to the residual, but at least once: where a factor corrects
-/// some rows by far too much, the errors of all others would come out as next to nothing.
+/// The factor that brings `image` nearest to the residual, but at least 1: where a factorization
+/// corrects some rows by far too much, the errors of all others would come out as next to nothing.
 template <class T>
 T best_length(const array<T>& weights, const array<T>& image, const array<T>& residual) {
-  T product = 0;
-  real_t<T> square = 0;
+  // Squares of what single precision holds may leave its range.
+  using wide = std::conditional_t<is_complex<T>, zeb_complex_double, double>;
+  wide product = 0;
+  double square = 0;
   for (std::size_t i = 0; i < weights.size(); ++i) {
-    const T weighted = weights[i] * image[i];
-    product += conjugate(weighted) * (weights[i] * residual[i]);
+    const wide weighted = weights[i] * image[i];
+    product += conjugate(weighted) * wide(weights[i] * residual[i]);
     square += std::norm(weighted);
   }
-  return square == 0 || std::abs(product) < square ? 1 : product / square;
+  return square == 0 || std::abs(product) < square ? T{1} : T(product / square);
 }
 
 /// What the errors of the unmarked unknowns add to the marked rows. Another solve finds them. But

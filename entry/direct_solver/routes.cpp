@@ -40,7 +40,7 @@ factor_route automatic_factor_route(const route_facts& facts, const factor_setti
   if (only_context_serves(facts)) return factor_route::context;
   if (settings.changed_rows) return factor_route::fused;
   if (settings.keep_diagonals) return factor_route::task_queue;
-  // It alone judges marked rows apart from the others, which those that are not scaled need.
+  // It alone judges marked rows apart from the others, as unscaled ones must be.
   if (judges_marked_rows(facts)) return factor_route::context;
   const bool is_serial = threads == 1 || facts.operations < fewest_parallel_operations ||
                          (!has_points(facts) && is_limited(threads));

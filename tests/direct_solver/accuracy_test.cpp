@@ -824,6 +824,55 @@ TEST(accuracy, a_factor_that_could_not_be_tried_does_not_pass) {
   });
 }
 
+// New values come in units that the analysis has not seen.
+TEST(accuracy, a_factor_for_partial_solves_keeps_pivots_in_new_units) {
+  const auto chain_in = [](double unit) {
+    return with_values(grid_matrix(grid{3}), [=](int i, int j, double) {
+      return (i == j ? 2 : 1) * (i > 0 ? unit : 1) * (j > 0 ? unit : 1);
+    });
+  };
+  for (const int type : {-2, 11}) {
+    solver<double> s(type, chain_in(1));
+    recommended(s).mark({2}).set({{ZEB_KIV_PARTIAL, 1}});
+    ASSERT_EQ(s.run(12), 0);
+    s.set_matrix(chain_in(1e12));
+    ASSERT_EQ(s.run(22), 0);
+    EXPECT_EQ(s.parameters[ZEB_KIV_PERTURBED], 0) << describe(type);
+  }
+}
+
+// The row that shows the error is tiny beside the others.
+TEST(accuracy, the_unit_of_a_row_hides_no_spoilt_complement) {
+  const double values[4][4] = {
+      {0, 0, 1e-12, 0}, {0, -1, 1e6, 0}, {-1, 1, 1e-6, 1}, {-1, 0, 1e-6, 1}};
+  csr_matrix<double> a{4, 4};
+  for (int i = 0; i < 4; ++i) {
+    for (int j = 0; j < 4; ++j) {
+      if (values[i][j] != 0 || i == j) a.append(j, values[i][j]);
+    }
+    a.end_row();
+  }
+  solver<double> s(11, a);
+  double complement = NAN;
+  recommended(s).mark({3}).set(
+      {{ZEB_KIV_SCHUR, 1}, {ZEB_KIV_MATCHING, 0}, {ZEB_KIV_PANEL_WIDTH, 1}});
+  EXPECT_EQ(s.run(12, nullptr, &complement), ZEB_KIV_INACCURATE);
+  EXPECT_GT(complement, 0.9);  // And not 0.
+}
+
+// Squares of what single precision holds may leave its range.
+TEST(accuracy, a_large_replaced_pivot_hides_no_spoilt_complement_in_single_precision) {
+  for (const float tiny : {1e-12f, 1e-18f}) {
+    const float values[3][3] = {{1, tiny, 0}, {1 / tiny, 3, -1}, {0, -1, 2}};
+    const csr_matrix<float> a =
+        with_values(grid_matrix<float>(grid{3}), [&](int i, int j, float) { return values[i][j]; });
+    solver<float> s(11, a);
+    float complement = NAN;
+    recommended(s).mark({2}).set({{ZEB_KIV_SCHUR, 1}, {ZEB_KIV_MATCHING, 0}});
+    EXPECT_EQ(s.run(12, nullptr, &complement), ZEB_KIV_INACCURATE) << describe(tiny);
+  }
+}
+
 // It is delivered all the same, and whole solves are refined.
 TEST(accuracy, a_complement_that_replaced_pivots_spoil_is_reported) {
   constexpr int n = 30, one_digit = 1;
