@@ -73,17 +73,6 @@ void close_periods(const layout& shape, const pl_params& block) {
   });
 }
 
-/// The line solves leave all modes of a pole but the constant one as they are.
-template <class T>
-void level_poles(const pl_params& block) {
-  for (const int pole : {0, block.ny}) {
-    const grid_line<T> row = line_of<T>(block, x_axis, pole);
-    double sum = 0;
-    for (int i = 0; i < row.n; ++i) sum += row[i];
-    std::fill_n(row.first, row.n + 1, sum / row.n);
-  }
-}
-
 /// The equations of the sphere are symmetric when each row is multiplied by its sine.
 template <class T>
 void weight_rows(const pl_params& block) {
@@ -101,13 +90,19 @@ void weight_rows(const pl_params& block) {
 }  // namespace
 
 template <class T>
-void form_right_hand_side(const layout& shape, const pl_params& block, const T* const* faces) {
+array<T> form_right_hand_side(const layout& shape, const pl_params& block, const T* const* faces) {
+  array<T> values;
   if (faces != nullptr) {
+    // The faces may be rows of the grid, so all are read before it changes.
+    const auto read = [&](const inward_line<T>& u) { values.push_back(u.given(faces)); };
+    for_each_end<T>(shape, block, dirichlet, read);
+    for_each_end<T>(shape, block, neumann, read);
+    const T* next = values.data();
     for_each_end<T>(shape, block, dirichlet, [&](const inward_line<T>& u) {
-      u[1] += u.given(faces) * coupling(shape, u.along, u.side, u.inner);
+      u[1] += *next++ * coupling(shape, u.along, u.side, u.inner);
     });
     for_each_end<T>(shape, block, neumann, [&](const inward_line<T>& u) {
-      u[0] += 2 * u.given(faces) / interval_from(shape.axes[u.along], u.side, 0);
+      u[0] += 2 * *next++ / interval_from(shape.axes[u.along], u.side, 0);
     });
   }
   for_each_end<T>(shape, block, dirichlet, [](const inward_line<T>& u) { u[0] = 0; });
@@ -115,19 +110,20 @@ void form_right_hand_side(const layout& shape, const pl_params& block, const T* 
   // The line solves take half the row at a Neumann end, and the transforms double it again.
   for_each_end<T>(shape, block, neumann, [](const inward_line<T>& u) { u[0] /= 2; });
 
-  if (shape.has_poles()) level_poles<T>(block);
   if (shape.geometry == ZEB_PDEPL_SPHERE) weight_rows<T>(block);
+  return values;
 }
 
 template <class T>
-void complete_solution(const layout& shape, const pl_params& block, const T* const* faces) {
-  for_each_end<T>(shape, block, dirichlet, [&](const inward_line<T>& u) { u[0] = u.given(faces); });
+void complete_solution(const layout& shape, const pl_params& block, const T* values) {
+  for_each_end<T>(shape, block, dirichlet,
+                  [&](const inward_line<T>& u) { u[0] = values != nullptr ? *values++ : 0; });
   close_periods<T>(shape, block);
 }
 
-template void form_right_hand_side(const layout&, const pl_params&, const float* const*);
-template void form_right_hand_side(const layout&, const pl_params&, const double* const*);
-template void complete_solution(const layout&, const pl_params&, const float* const*);
-template void complete_solution(const layout&, const pl_params&, const double* const*);
+template array<float> form_right_hand_side(const layout&, const pl_params&, const float* const*);
+template array<double> form_right_hand_side(const layout&, const pl_params&, const double* const*);
+template void complete_solution(const layout&, const pl_params&, const float*);
+template void complete_solution(const layout&, const pl_params&, const double*);
 
 }  // namespace zeb::poisson

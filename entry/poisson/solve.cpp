@@ -72,6 +72,13 @@ struct sweeps {
                        [&](axis along) { return run(transforms(along).backward, along); });
   }
 
+  /// At a pole only the mean counts. The line solves leave the other modes there as they are.
+  void level_poles() const {
+    for (const int pole : {0, block.ny}) {
+      std::fill_n(&line_of<T>(block, x_axis, pole)[1], block.nx - 1, T{0});
+    }
+  }
+
   const drivers& line_solves() const {
     if (shape.geometry == ZEB_PDEPL_RECTANGLE) return table.solve_in_plane;
     if (shape.geometry == ZEB_PDEPL_SPHERE) return table.solve_on_sphere;
@@ -86,14 +93,12 @@ struct sweeps {
   /// The line of the constant mode is taken out, solved apart and put back.
   int solve_lines_and_constant_mode(T& defect) const {
     const grid_line<T> u = line_of<T>(block, shape.solved_axis(), 0);
-    return unless_refused(ZEB_PDEPL_NO_MEMORY, [&] {
-      const array<double> line(u.n + 1);
-      for (int j = 0; j <= u.n; ++j) line[j] = std::exchange(u[j], T{0});
-      defect = solve_constant_mode(shape, line);
-      const int status = solve_lines();
-      for (int j = 0; j <= u.n; ++j) u[j] = line[j];
-      return status;
-    });
+    const array<double> line(u.n + 1);
+    for (int j = 0; j <= u.n; ++j) line[j] = std::exchange(u[j], T{0});
+    defect = solve_constant_mode(shape, line);
+    const int status = solve_lines();
+    for (int j = 0; j <= u.n; ++j) u[j] = line[j];
+    return status;
   }
 };
 
@@ -108,16 +113,20 @@ int solve(zeb_pdepl_plan tables, T* grid, const T* const* faces, T* defect) {
   const layout& shape = own->shape;
   const sweeps<T> sweep{shape, block};
 
-  form_right_hand_side(shape, block, faces);
-  if (!sweep.forward()) return ZEB_PDEPL_NO_MEMORY;
-  T excess = 0;
-  const int status = shape.sets_constant_mode_apart() ? sweep.solve_lines_and_constant_mode(excess)
-                                                      : sweep.solve_lines();
-  if (status != ZEB_PDEPL_SUCCESS) return status;
-  if (!sweep.backward()) return ZEB_PDEPL_NO_MEMORY;
-  complete_solution(shape, block, faces);
-  if (defect != nullptr) *defect = excess;
-  return ZEB_PDEPL_SUCCESS;
+  return unless_refused(ZEB_PDEPL_NO_MEMORY, [&]() -> int {
+    const array<T> values = form_right_hand_side(shape, block, faces);
+    if (!sweep.forward()) return ZEB_PDEPL_NO_MEMORY;
+    if (shape.has_poles()) sweep.level_poles();
+    T excess = 0;
+    const int status = shape.sets_constant_mode_apart()
+                           ? sweep.solve_lines_and_constant_mode(excess)
+                           : sweep.solve_lines();
+    if (status != ZEB_PDEPL_SUCCESS) return status;
+    if (!sweep.backward()) return ZEB_PDEPL_NO_MEMORY;
+    complete_solution(shape, block, values.data());
+    if (defect != nullptr) *defect = excess;
+    return ZEB_PDEPL_SUCCESS;
+  });
 }
 
 }  // namespace

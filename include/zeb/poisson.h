@@ -81,7 +81,7 @@ ZEB_DECLARE_REAL(ZEB_PDEPL_CREATE, zeb_pdepl_, _create)
 /// It holds the values of u at a Dirichlet end or its outward derivatives at a Neumann end, as a
 /// grid over the other axes in their order: a y face of a box has (i, k) at i + (nx + 1) k. At a
 /// low end, outward is against the axis. Null, for one face or for all, means 0. Where two
-/// Dirichlet faces meet, the later one holds.
+/// Dirichlet faces meet, the later one holds. A face may be a part of `grid`.
 ///
 /// With q = 0 and no Dirichlet end a solution exists only if the data balance. Then the constant
 /// `defect` is taken from f to make them, and u is the solution of mean 0. Otherwise the defect is

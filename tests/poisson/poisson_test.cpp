@@ -106,12 +106,23 @@ TYPED_TEST(poisson, inverts_the_difference_operator_for_all_boundary_pairs) {
 }
 
 TYPED_TEST(poisson, inverts_it_on_the_sphere_a_band_and_a_patch) {
-  for (const double q : {-0.1, 0.0, 2.5}) {
-    check_solves<TypeParam>(sphere(q));
+  for (const double q : {-0.1, 0.0, 2.5, 1e6}) {
+    check_solves<TypeParam>(sphere(q, 10));
     check_solves<TypeParam>(
         {ZEB_PDEPL_SPHERE, q, axis(14, 0, 2 * pi, pp), axis(13, 0.5, 2, dd), {}});
     check_solves<TypeParam>({ZEB_PDEPL_SPHERE, q, axis(13, 1, 3, dd), axis(14, 0, 2, dd), {}});
   }
+}
+
+TYPED_TEST(poisson, boundary_values_may_be_rows_of_the_grid) {
+  const zeb_pdepl_problem problem = rectangle(0, dn, dd);
+  manufactured<TypeParam> p(problem);
+  const int row = problem.x.intervals + 1, last = p.grid.size() - row;
+  auto u = p.f;
+  u.fill([&](int i, int) { return i < row || i >= last ? p.u(i, 0) : u(i, 0); });
+  p.faces[2] = &u(0, 0), p.faces[3] = &u(last, 0);
+  ASSERT_EQ(poisson_plan<TypeParam>(problem).solve(u.data(), p.faces), ZEB_PDEPL_SUCCESS);
+  EXPECT_TRUE(close(u, p.u, 400));
 }
 
 TYPED_TEST(poisson, a_q_too_small_for_the_diagonal_still_decides_the_mean) {
