@@ -1,5 +1,6 @@
 #include "zeb/jacobian.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "zeb/blas.hpp"
@@ -23,12 +24,20 @@ T evaluate_around(T& x, T delta, Function evaluate, T* fplus, T* fminus) {
   return is_small ? 2 * delta : middle * (2 * delta);
 }
 
+/// Whether delta is lost beside a 1: a relative step would leave its argument as it is, and all
+/// derivatives would be 0.
+template <class T>
+bool loses_a_step(const T* x, int n, T delta) {
+  return 1 + delta == 1 && std::any_of(x, x + n, [=](T value) { return std::abs(value) >= delta; });
+}
+
 /// `data` is the caller's pointer, or nothing.
 template <class T, class... Data>
 int jacobi(void (*func)(const int*, const int*, const T*, T*, Data...), const int* n, const int* m,
            T* jac, T* x, const T* delta, Data... data) {
   if (!func || !n || !m || !jac || !x || !delta || (!data || ...)) return ZEB_TRS_BAD_ARGUMENT;
   if (*n <= 0 || *m <= 0 || !(*delta > 0)) return ZEB_TRS_BAD_ARGUMENT;
+  if (loses_a_step(x, *n, *delta)) return ZEB_TRS_BAD_ARGUMENT;
 
   const scratch<T> fplus(*m);
   if (!fplus) return ZEB_TRS_NO_MEMORY;

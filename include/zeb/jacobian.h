@@ -6,7 +6,8 @@
 /// What the functions return. Success is not 0.
 enum {
   ZEB_TRS_SUCCESS = 1501,
-  /// A null address, `data` included; n or m below 1; a delta that is not above 0.
+  /// A null address, `data` included; n or m below 1; a delta that is not above 0, or
+  /// too small to move an argument.
   ZEB_TRS_BAD_ARGUMENT = 1502,
   ZEB_TRS_NO_MEMORY = 1503
 };

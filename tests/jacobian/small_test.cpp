@@ -53,9 +53,9 @@ TYPED_TEST(jacobian, bad_arguments_and_refused_memory_call_nothing) {
   const auto status = [&](int n, int m, T delta, int* data) {
     return jacobix(counted_cubes<T>, n, m, &jac, &x, delta, data);
   };
-  for (const int refused :
-       {status(0, 1, 1, &calls), status(1, -1, 1, &calls), status(1, 1, 0, &calls),
-        status(1, 1, not_a_number<T>, &calls), status(1, 1, 1, nullptr)}) {
+  for (const int refused : {status(0, 1, 1, &calls), status(1, -1, 1, &calls),
+                            status(1, 1, 0, &calls), status(1, 1, epsilon<T> / 4, &calls),
+                            status(1, 1, not_a_number<T>, &calls), status(1, 1, 1, nullptr)}) {
     EXPECT_EQ(refused, ZEB_TRS_BAD_ARGUMENT);
   }
   refusing_each_request([&](const core_watch& watch) {
@@ -64,6 +64,8 @@ TYPED_TEST(jacobian, bad_arguments_and_refused_memory_call_nothing) {
   });
   EXPECT_EQ(calls, 2);
   EXPECT_EQ(jac, 4);
+  x = 0;
+  EXPECT_EQ(status(1, 1, epsilon<T> / 4, &calls), ZEB_TRS_SUCCESS);  // It does move a 0.
 }
 
 TEST(hooks, copy_with_strides_and_run_a_convolution_in_one_part) {
