@@ -92,7 +92,8 @@ layout layout_of(const zeb_pdepl_problem& problem) {
 /// for a slot that it does not use.
 std::optional<double> eigenvalue_in(int slot, const axis_layout& along) {
   if ((slot == 0 && along.pair == dd) || (slot == along.n && along.pair != nn)) return std::nullopt;
-  const double half_waves = along.pair == pp                       ? 2.0 * slot
+  // The odd part of a period lies from its end backwards; near pi the sine would lose digits.
+  const double half_waves = along.pair == pp ? 2.0 * std::min(slot, along.n - slot)
                             : along.pair == dn || along.pair == nd ? slot + 0.5
                                                                    : slot;
   return std::pow(2 * std::sin(pi / 2 * half_waves / along.n) / along.spacing(), 2);

@@ -147,6 +147,23 @@ TYPED_TEST(poisson, a_q_too_small_for_the_diagonal_still_decides_the_mean) {
   }
 }
 
+TEST(poisson_accuracy, long_periods_cost_no_digits) {
+  const int n = 16384, source = 1000;
+  matrix<double> u(n + 1, 3, 0, 0);
+  u(source, 1) = 1;
+  const zeb_pdepl_problem ring{ZEB_PDEPL_RECTANGLE, 0, axis(n, 0, 1, pp), axis(2, 0, 1, dd), {}};
+  ASSERT_EQ(poisson_plan<double>(ring).solve(u.data()), ZEB_PDEPL_SUCCESS);
+  for (int k = 1; k <= source; ++k) {
+    ASSERT_NEAR(u(source - k, 1), u(source + k, 1), 50 * epsilon<double> * u(source, 1));
+  }
+
+  u.fill([](int, int) { return 0.1; });
+  const zeb_pdepl_problem whole{
+      ZEB_PDEPL_SPHERE, 1, axis(n, 0, 2 * pi, pp), axis(2, 0, pi, pp), {}};
+  ASSERT_EQ(poisson_plan<double>(whole).solve(u.data()), ZEB_PDEPL_SUCCESS);
+  EXPECT_TRUE(close(u, matrix<double>(n + 1, 3, 0.1, 0), 10));
+}
+
 /// The largest error against the smooth u for which f is given.
 template <class Function>
 double error_of(const zeb_pdepl_problem& problem, Function u, Function f) {
