@@ -1,6 +1,7 @@
 /// Phase 11: from the caller's pattern to the structure of the factor.
 
 #include "core/direct_solver/matching/matching.hpp"
+#include "core/direct_solver/matching/scaling.hpp"
 #include "core/direct_solver/structure/structure.hpp"
 #include "entry/direct_solver/memory.hpp"
 #include "entry/direct_solver/ordering.hpp"

@@ -69,17 +69,4 @@ std::optional<matching> match_unsymmetric(const matrix_magnitudes& a);
 /// there is no perfect matching.
 std::optional<matching> match_symmetric(const matrix_magnitudes& a);
 
-/// Scales a symmetric matrix by powers of two, so that the largest entry of each row is near 1.
-matching equilibrate(const matrix_magnitudes& a);
-
-/// For partial solves: brings the largest entries of the marked rows and columns near 1, like those
-/// of the others.
-void scale_marked_rows(const matrix_magnitudes& a, bool is_symmetric, matching& scaling);
-
-/// For a complement, whose marked rows keep their size, whereas the others have been scaled to 1;
-/// and a pivot counts as small beside the largest entry of all. So this raises or lowers the
-/// others' factors, by one power of two for the rows and one for the columns, until the two parts
-/// of the matrix are of one size.
-void fit_to_marked_rows(const matrix_magnitudes& a, bool is_symmetric, matching& scaling);
-
 }  // namespace zeb::direct_solver

@@ -1,0 +1,145 @@
+/// All logarithms here are binary.
+
+#include "core/direct_solver/matching/scaling.hpp"
+
+#include <algorithm>
+#include <limits>
+#include <numeric>
+
+namespace zeb::direct_solver {
+namespace {
+
+void shift(const matrix_magnitudes& a, int by, double& factor) {
+  const double highest = factor_of(a, a.largest_exponent());
+  factor = std::clamp(std::ldexp(factor, by), 1 / highest, highest);
+}
+
+/// Takes the largest entry of each row and column that may change half of its way to 1. Returns
+/// whether a factor has changed.
+template <class Choice>
+bool equilibrate_once(const matrix_magnitudes& a, bool is_symmetric, array<double>& scale,
+                      Choice may_change) {
+  array<double> largest(scale.size(), 0);  // In the columns, then in the rows.
+  a.for_each_entry([&](int row, int column, double magnitude) {
+    const double scaled = scale[a.n + row] * magnitude * scale[column];
+    largest[column] = std::max(largest[column], scaled);
+    largest[a.n + row] = std::max(largest[a.n + row], scaled);
+  });
+  for (int i = 0; is_symmetric && i < a.n; ++i) {
+    largest[i] = largest[a.n + i] = std::max(largest[i], largest[a.n + i]);
+  }
+  bool has_changed = false;
+  for (int i = 0; i < std::ssize(scale); ++i) {
+    const int step = largest[i] > 0 && may_change(i % a.n) ? std::ilogb(largest[i]) / 2 : 0;
+    if (step == 0) continue;
+    const double before = scale[i];
+    shift(a, -step, scale[i]);
+    has_changed |= scale[i] != before;
+  }
+  return has_changed;
+}
+
+template <class Choice>
+void equilibrate(const matrix_magnitudes& a, bool is_symmetric, array<double>& scale,
+                 Choice may_change) {
+  // Each pass halves the exponents, of which none exceeds 2¹¹.
+  constexpr int most_passes = 16;
+  for (int pass = 0; pass < most_passes; ++pass) {
+    if (!equilibrate_once(a, is_symmetric, scale, may_change)) break;
+  }
+}
+
+/// A matching may have raised the other rows and lowered their columns by a common power of two, or
+/// the reverse. Marked rows must start there too, or they settle at a false balance.
+void start_marked_rows_like_others(const matrix_magnitudes& a, array<double>& scale) {
+  double raised = 0;
+  int others = 0;
+  for (int i = 0; i < a.n; ++i) {
+    if (a.is_marked(i)) continue;
+    raised += std::ilogb(scale[a.n + i]) - std::ilogb(scale[i]);
+    ++others;
+  }
+  if (others == 0) return;
+  const int by = std::lround(raised / others / 2);
+  for (int i = 0; i < a.n; ++i) {
+    if (!a.is_marked(i)) continue;
+    shift(a, by, scale[a.n + i]);
+    shift(a, -by, scale[i]);
+  }
+}
+
+/// The logarithms of the largest scaled entries in three blocks of a matrix whose marked rows and
+/// columns come last.
+struct border_sizes {
+  static constexpr double none = -std::numeric_limits<double>::infinity();
+  double right = none, below = none, corner = none;
+};
+
+border_sizes border_of(const matrix_magnitudes& a, bool is_symmetric, const array<double>& scale) {
+  border_sizes border;
+  matrix_magnitudes whole = a;
+  whole.marks = nullptr;
+  whole.for_each_entry([&](int row, int column, double magnitude) {
+    if (!a.is_marked(row) && !a.is_marked(column)) return;
+    double& largest = !a.is_marked(row)      ? border.right
+                      : !a.is_marked(column) ? border.below
+                                             : border.corner;
+    largest = std::max(
+        largest, std::log2(scale[a.n + row]) + std::log2(magnitude) + std::log2(scale[column]));
+  });
+  if (is_symmetric) border.right = border.below = std::max(border.right, border.below);
+  return border;
+}
+
+}  // namespace
+
+double factor_of(const matrix_magnitudes& a, double exponent) {
+  return std::exp2(std::clamp<double>(exponent, -a.largest_exponent(), a.largest_exponent()));
+}
+
+matching scaled_alike(const array<double>& factor) {
+  matching result{array<int>(factor.size()), array<double>(2 * factor.size()), {}};
+  std::iota(result.match_perm.begin(), result.match_perm.end(), 1);
+  std::ranges::copy(factor, std::ranges::copy(factor, result.scale.begin()).out);
+  return result;
+}
+
+matching equilibrate(const matrix_magnitudes& a) {
+  matching result = scaled_alike(array<double>(a.n, 1));
+  equilibrate(a, true, result.scale, [](int) { return true; });
+  return result;
+}
+
+void fit_to_marked_rows(const matrix_magnitudes& a, bool is_symmetric, matching& scaling) {
+  if (a.marks == nullptr) return;
+  auto [right, below, corner] = border_of(a, is_symmetric, scaling.scale);
+  constexpr double none = border_sizes::none;
+
+  // The marked pivots come from the corner and from the product of the two sides. The level of the
+  // other rows moves no farther than it must to lie within that range.
+  const double highest = std::max(corner, right + below);
+  if (highest == none) return;
+  const double level = std::clamp(0.0, corner != none ? corner : highest, highest);
+
+  // Rows and columns share the level so that both sides end alike, or a single one at that level.
+  if (right == none) right = below != none ? level - below : level / 2;
+  if (below == none) below = level - right;
+  const int row_shift = std::lround((level + below - right) / 2);
+  const int column_shift = std::lround((level + right - below) / 2);
+
+  for (int i = 0; i < a.n; ++i) {
+    if (a.is_marked(i)) continue;
+    shift(a, column_shift, scaling.scale[i]);
+    shift(a, row_shift, scaling.scale[a.n + i]);
+  }
+}
+
+void scale_marked_rows(const matrix_magnitudes& a, bool is_symmetric, matching& scaling) {
+  if (a.marks == nullptr) return;
+  start_marked_rows_like_others(a, scaling.scale);
+  matrix_magnitudes whole = a;
+  whole.marks = nullptr;
+  equilibrate(whole, is_symmetric, scaling.scale, [&](int row) { return a.is_marked(row); });
+}
+
+}  // namespace zeb::direct_solver
