@@ -65,11 +65,13 @@ scratch_need need_of_transform(const sweep& what, std::size_t n) {
   return {{0, 2}, rounds_up ? (n + 1) / 2 + 3 : n / 2 + 4};
 }
 
-/// Two values for each point, four on the line through the poles, or five arrays for a cycle.
+/// One value for each point of a uniform line. The other lines take doubles: two for each point,
+/// three on a cycle, or four on the line through the poles.
+template <class T>
 scratch_need need_of_solve(const sweep& what, std::size_t n) {
-  if (what.pair != pp) return {{0, 1}, 2 * (n + 1)};
-  if (what.does == operation::solve_on_sphere) return {{0, 1}, 4 * (n + 1)};
-  return {{2, 5}, n + 2};
+  if (what.does == operation::solve) return {{0, 1}, n + 1};
+  const int doubles = what.pair != pp ? 2 : what.does == operation::solve_on_sphere ? 4 : 3;
+  return {{0, 1}, doubles * (n + 1) * sizeof(double) / sizeof(T)};
 }
 
 template <class T>
@@ -80,7 +82,7 @@ int drive(const sweep& what, pl_params block) {
 
   const std::size_t n = std::max(block.intervals(what.along), 0);
   const scratch_need need =
-      what.is_transform() ? need_of_transform<T>(what, n) : need_of_solve(what, n);
+      what.is_transform() ? need_of_transform<T>(what, n) : need_of_solve<T>(what, n);
   for (int slot = need.slots.first; slot < need.slots.end(); ++slot) {
     block.scratch[slot].bytes = need.values * sizeof(T);
   }

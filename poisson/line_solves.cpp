@@ -1,27 +1,32 @@
 /// The tridiagonal systems that remain on the lines of a transformed grid, solved in place by
 /// elimination without pivoting. A pivot of exactly 0 is replaced and fails the chunk; nothing
-/// stops.
+/// stops. All is computed in double precision: pivots are small differences, which decide the
+/// smoothest modes.
 
 #include <functional>
 
 #include "poisson/bodies.hpp"
+#include "zeb_core/simd.hpp"
 
 namespace zeb::poisson {
 namespace {
 
 /// An eliminated row: u[j] = m u[j + 1] + g.
-template <class T>
 struct reduced_row {
-  T m = 0, g = 0;
+  double m = 0, g = 0;
+};
+
+/// One of a cycle, which is solved for two right-hand sides at once.
+struct cycle_row {
+  double m, d, e;
 };
 
 /// Row k of a non-uniform line: -left u[k - 1] + (c + left + right) u[k] - right u[k + 1].
-template <class T>
 struct couplings {
   /// From the weights of the two intervals at the point.
-  couplings(T a, T b) : left(2 * a * b / (a + b) * a), right(2 * a * b / (a + b) * b) {}
+  couplings(double a, double b) : left(2 * a * b / (a + b) * a), right(2 * a * b / (a + b) * b) {}
 
-  T left, right;
+  double left, right;
 };
 
 template <class T>
@@ -33,7 +38,7 @@ class line_solver {
         e_(edge_of<T>(block, what)),
         first_row_(is_dirichlet_low(what.pair) ? 1 - e_ : 1),
         first_unknown_(is_neumann_low(what.pair) ? 0 : first_row_),
-        rows_(static_cast<reduced_row<T>*>(block.scratch[0].ptr)) {}
+        rows_(static_cast<reduced_row*>(block.scratch[0].ptr)) {}
 
   bool lines_make_sense() const {
     const int n = block_.intervals(what_.along);
@@ -47,8 +52,8 @@ class line_solver {
   void operator()(grid_line<T> u, int inner, int outer) {
     const bool may_be_singular = block_.mode0_flag == 1 && inner == 0;
     if (what_.does == operation::solve_nonuniform) {
-      const T of_modes = block_.lu3_coef_y.of<T>()[inner] + block_.lu3_coef_xz.of<T>()[outer];
-      const T c = of_modes + block_.real_params.of<T>()[entry::shift];
+      const double of_modes = block_.lu3_coef_y.of<T>()[inner] + block_.lu3_coef_xz.of<T>()[outer];
+      const double c = of_modes + block_.real_params.of<T>()[entry::shift];
       if (what_.pair != pp) return solve_nonuniform(u, c);
       return solve_nonuniform_cycle(u, c, may_be_singular && outer == 0, of_modes);
     }
@@ -66,57 +71,58 @@ class line_solver {
     return replacement;
   }
 
-  /// The five arrays of a cycle.
-  T* cycle_array(int index) const { return static_cast<T*>(block_.scratch[2 + index].ptr); }
-
   /// One past the last row that has both neighbours.
   int end_of_rows(int n) const { return is_dirichlet_high(what_.pair) ? n + e_ : n; }
 
-  void substitute_back(grid_line<T> u, T next, T sign = 1) const {
+  void substitute_back(grid_line<T> u, double next, double sign = 1) const {
     for (int j = end_of_rows(u.n) - 1; j >= first_unknown_; --j) {
       next = rows_[j].m * next + rows_[j].g;
       u[j] = sign * next;
     }
   }
 
-  /// The sine of the colatitude between points j and j + 1.
-  T sine_after(int j) const {
-    return (block_.sph_coef.of<T>()[j] + block_.sph_coef.of<T>()[j + 1]) / 2;
+  double sine_at(int j) const { return block_.sph_coef.of<T>()[j]; }
+  /// Of the colatitude between points j and j + 1.
+  double sine_after(int j) const { return (sine_at(j) + sine_at(j + 1)) / 2; }
+
+  /// On the sphere the gap 1 - m goes from row to row too: a q or an angle can be so small that
+  /// nothing is left of it beside a 1.
+  struct spherical_row : reduced_row {
+    double gap = 1;
+  };
+
+  /// Eliminates (rest + weight onward) u[j] - weight onward u[j + 1] = weight f.
+  spherical_row eliminate(double rest, double weight, double onward, double f) {
+    const double pivot = rest + weight * onward, inverse = weight / pivot;
+    if (pivot == 0) return fail_with(spherical_row{{onward, f}, 1 - onward});
+    return {{onward * inverse, f * inverse}, rest / pivot};
   }
 
-  /// The pivot of row j on the sphere without the mode's own term, given the row before.
-  T spherical_pivot(int j, T m) const {
-    return block_.sph_scalar.of<T>() * block_.sph_coef.of<T>()[j] + (1 - m) * sine_after(j - 1) +
-           sine_after(j);
+  /// Row j, given the one before and the mode's own term.
+  spherical_row row_after(const spherical_row& before, int j, double weight, double c, double f) {
+    const double back = sine_after(j - 1);
+    const double own = block_.sph_scalar.of<T>() * sine_at(j) + before.gap * back;
+    return eliminate(c + weight * own, weight, sine_after(j), f + back * before.g);
   }
 
   /// From one colatitude to another, both ends being 0.
-  void solve_meridian(grid_line<T> u, T c) {
-    reduced_row<T> row;
-    for (int j = 1; j < u.n; ++j) {
-      const T sine = block_.sph_coef.of<T>()[j], pivot = c + sine * spherical_pivot(j, row.m);
-      const T inverse = pivot != 0 ? sine / pivot : fail_with(T{1});
-      rows_[j] = row = {sine_after(j) * inverse, inverse * (sine_after(j - 1) * row.g + u[j])};
-    }
+  void solve_meridian(grid_line<T> u, double c) {
+    spherical_row row;
+    for (int j = 1; j < u.n; ++j) rows_[j] = row = row_after(row, j, sine_at(j), c, u[j]);
     substitute_back(u, 0);
   }
 
-  T inverse_of(T pivot) { return pivot != 0 ? 1 / pivot : fail_with(T{1}); }
-
   /// The constant mode, in the first and the last column, poles included.
   void solve_through_poles(grid_line<T> first, grid_line<T> last, bool may_be_singular) {
-    const T q = block_.sph_scalar.of<T>();
+    const double q = block_.sph_scalar.of<T>();
     const int n = first.n;
-    reduced_row<T>* rows = rows_;
+    reduced_row* rows = rows_;
     for (const grid_line<T> u : {first, last}) {
-      const T at_pole = inverse_of(q + 4);
-      reduced_row<T> row = rows[0] = {4 * at_pole, u[0] * at_pole};
-      for (int j = 1; j < n; ++j) {
-        const T inverse = inverse_of(spherical_pivot(j, row.m));
-        rows[j] = row = {sine_after(j) * inverse, inverse * (sine_after(j - 1) * row.g + u[j])};
-      }
-      const T pivot = (1 + q / 4) - row.m;
-      u[n] = pivot != 0 ? (u[n] / 4 + row.g) / pivot : may_be_singular ? 0 : fail_with(T{0});
+      spherical_row row = eliminate(q, 1, 4, u[0]);
+      rows[0] = row;
+      for (int j = 1; j < n; ++j) rows[j] = row = row_after(row, j, 1, 0, u[j]);
+      const double pivot = q / 4 + row.gap;
+      u[n] = pivot != 0 ? (u[n] / 4 + row.g) / pivot : may_be_singular ? 0 : fail_with(0.0);
       for (int j = n - 1; j >= 0; --j) u[j] = rows[j].m * u[j + 1] + rows[j].g;
       rows += n + 1;
     }
@@ -128,79 +134,85 @@ class line_solver {
            (is_dirichlet_low(what_.pair) ? e_ : 0);
   }
 
-  T sign() const { return block_.int_params[entry::negated] == 0 ? 1 : -1; }
+  double sign() const { return block_.int_params[entry::negated] == 0 ? 1 : -1; }
 
-  void solve_nonuniform(grid_line<T> u, T c) {
+  void solve_nonuniform(grid_line<T> u, double c) {
     const T* const weights = interval_weights();
-    constexpr reduced_row<T> replacement{1, 1};
-    reduced_row<T> row;
+    constexpr reduced_row replacement{1, 1};
+    reduced_row row;
     if (is_neumann_low(what_.pair)) {
-      const T right = weights[0] * weights[0], pivot = c / 2 + right;
+      const double right = double{weights[0]} * weights[0], pivot = c / 2 + right;
       rows_[0] = row =
-          pivot != 0 ? reduced_row<T>{right / pivot, u[0] / pivot} : fail_with(replacement);
+          pivot != 0 ? reduced_row{right / pivot, u[0] / pivot} : fail_with(replacement);
     }
     for (int k = first_row_, end = end_of_rows(u.n); k < end; ++k) {
-      const auto [left, right] = couplings<T>(weights[k - 1], weights[k]);
-      const T pivot = (c + left + right) - row.m * left;
-      rows_[k] = row = pivot != 0 ? reduced_row<T>{right / pivot, (left * row.g + u[k]) / pivot}
+      const auto [left, right] = couplings(weights[k - 1], weights[k]);
+      const double pivot = (c + left + right) - row.m * left;
+      rows_[k] = row = pivot != 0 ? reduced_row{right / pivot, (left * row.g + u[k]) / pivot}
                                   : fail_with(replacement);
     }
     if (!is_neumann_high(what_.pair)) return substitute_back(u, 0, sign());
 
-    const T left = weights[u.n - 1] * weights[u.n - 1];
-    const T pivot = c / 2 + left - row.m * left, numerator = row.g * left + u[u.n];
+    const double left = double{weights[u.n - 1]} * weights[u.n - 1];
+    const double pivot = c / 2 + left - row.m * left, numerator = row.g * left + u[u.n];
     u[u.n] = pivot != 0       ? sign() * (numerator / pivot)
              : numerator == 0 ? 0
-                              : fail_with(what_.pair == dn ? u[u.n] : T{0});
+                              : fail_with(what_.pair == dn ? double{u[u.n]} : 0.0);
     substitute_back(u, sign() * u[u.n], sign());
   }
 
   /// Sherman and Morrison's way: a tridiagonal system with its first and last diagonal changed is
   /// solved for f, giving d, and for the corners, giving e; then u = d - t e.
-  void solve_nonuniform_cycle(grid_line<T> u, T c, bool may_be_singular, T replacement) {
-    T *const a = cycle_array(0), *const b = cycle_array(1), *const corner = cycle_array(2);
-    T *const d = cycle_array(3), *const e = cycle_array(4);
+  void solve_nonuniform_cycle(grid_line<T> u, double c, bool may_be_singular, double replacement) {
+    auto* const rows = static_cast<cycle_row*>(block_.scratch[0].ptr);
     const T* const weights = interval_weights();
     const int last = u.n + e_ - 1;
-    const auto eliminate = [&](int k, T pivot, T right, T f, T of_corner) {
-      a[k] = pivot != 0 ? -right / pivot : fail_with(T{1});
-      b[k] = pivot != 0 ? f / pivot : 1;
-      corner[k] = pivot != 0 ? of_corner / pivot : k == 0 ? 0 : 1;
-    };
 
-    const couplings<T> top(weights[last], weights[0]);
-    const T top_diagonal = c + top.left + top.right;
-    eliminate(0, 2 * top_diagonal, top.right, u[0], -top_diagonal);
+    const couplings top(weights[last], weights[0]);
+    const double top_diagonal = c + top.left + top.right;
+    cycle_row row = rows[0] = top_diagonal != 0 ? cycle_row{top.right / (2 * top_diagonal),
+                                                            u[0] / (2 * top_diagonal), -0.5}
+                                                : fail_with(cycle_row{-1, 1, 0});
     for (int k = 1; k < last; ++k) {
-      const auto [left, right] = couplings<T>(weights[k - 1], weights[k]);
-      eliminate(k, (c + left + right) + a[k - 1] * left, right, b[k - 1] * left + u[k],
-                corner[k - 1] * left);
+      const auto [left, right] = couplings(weights[k - 1], weights[k]);
+      const double pivot = (c + left + right) - row.m * left;
+      rows[k] = row =
+          pivot != 0 ? cycle_row{right / pivot, (left * row.d + u[k]) / pivot, left * row.e / pivot}
+                     : fail_with(cycle_row{-1, 1, 1});
     }
-    const auto [left, right] = couplings<T>(weights[last - 1], weights[last]);
-    T last_pivot = (c + left + right) + top.left * right / top_diagonal + a[last - 1] * left;
-    if (last_pivot == 0) last_pivot = fail_with(T{1});
-    e[last] = (corner[last - 1] * left - right) / last_pivot;
-    d[last] = (b[last - 1] * left + u[last]) / last_pivot;
+    const auto [left, right] = couplings(weights[last - 1], weights[last]);
+    double pivot = (c + left + right) + top.left * right / top_diagonal - row.m * left;
+    if (pivot == 0) pivot = fail_with(1.0);
+    rows[last] = {0, (left * row.d + u[last]) / pivot, (left * row.e - right) / pivot};
     for (int k = last - 1; k >= 0; --k) {
-      d[k] = b[k] - a[k] * d[k + 1];
-      e[k] = corner[k] - a[k] * e[k + 1];
+      rows[k].d += rows[k].m * rows[k + 1].d;
+      rows[k].e += rows[k].m * rows[k + 1].e;
     }
 
-    const T ratio = top.left / top_diagonal, pivot = (1 + ratio * e[last]) + e[0];
-    const T t = pivot != 0        ? (ratio * d[last] + d[0]) / pivot
-                : may_be_singular ? 0
-                                  : fail_with(replacement);
-    const T factor = sign();
-    for (int k = 0; k <= last; ++k) u[k] = factor * (d[k] - t * e[k]);
+    // Without c the cycle is singular, whatever rounding leaves.
+    const double ratio = top.left / top_diagonal;
+    const double closing = c != 0 ? (1 + ratio * rows[last].e) + rows[0].e : 0;
+    const double t = closing != 0      ? (ratio * rows[last].d + rows[0].d) / closing
+                     : may_be_singular ? 0
+                                       : fail_with(replacement);
+    const double factor = sign();
+    for (int k = 0; k <= last; ++k) u[k] = factor * (rows[k].d - t * rows[k].e);
     if (e_ == 0) u[u.n] = u[0];
   }
 
   const pl_params& block_;
   const sweep what_;
   const int e_, first_row_, first_unknown_;
-  reduced_row<T>* const rows_;
+  reduced_row* const rows_;
   bool has_failed_ = false;
 };
+
+/// The steps along a line wait for each other, and fused ones are fewer.
+template <class T>
+ZEB_CLONED void solve_lines(line_solver<T>& solve, const pl_params& block, const sweep& what,
+                            int first, int last) {
+  for_each_line<T>(block, what, first, last, std::ref(solve));
+}
 
 }  // namespace
 
@@ -211,7 +223,7 @@ int line_solve_body(pl_params block, const sweep& what, int first, int last) {
   if (what.does == operation::solve) {
     return solve_uniform_lines<T>(block, what, first, last) ? 0 : -1;
   }
-  for_each_line<T>(block, what, first, last, std::ref(solve));
+  solve_lines(solve, block, what, first, last);
   return solve.has_failed() ? -1 : 0;
 }
 

@@ -1,5 +1,6 @@
-/// Lines whose rows are all alike: -u[j - 1] + c u[j] - u[j + 1] = f[j]. The steps along one wait
-/// for each other, so neighbouring lines are solved together, each in a lane of a vector.
+/// Lines whose rows are all alike: -u[j - 1] + (2 half + c) u[j] - u[j + 1] = f[j], with a half of
+/// 0 or 1. The steps along one wait for each other, so neighbouring lines are solved together, each
+/// in a lane of a vector.
 
 #include "poisson/bodies.hpp"
 #include "zeb_core/pack.hpp"
@@ -12,30 +13,29 @@ namespace {
 /// store before, so they are read and written by the block.
 constexpr int rows_at_once = 8;
 
-/// Calls body(index, first row, rows) for each block of the rows [first, end). The number of rows
-/// is a constant, except for a last block that is shorter.
+/// Calls body(first row, rows) for each block of the rows [first, end). The number of rows is a
+/// constant, except for a last block that is shorter.
 template <class Body>
 void for_each_block_upwards(int first, int end, Body body) {
-  int index = 0;
-  for (; end - first >= rows_at_once; ++index, first += rows_at_once) {
-    body(index, first, std::integral_constant<int, rows_at_once>{});
+  for (; end - first >= rows_at_once; first += rows_at_once) {
+    body(first, std::integral_constant<int, rows_at_once>{});
   }
-  if (first < end) body(index, first, end - first);
+  if (first < end) body(first, end - first);
 }
 
 template <class Body>
 void for_each_block_downwards(int first, int end, Body body) {
-  int index = (end - first) / rows_at_once;
   const int rest = (end - first) % rows_at_once;
-  if (rest > 0) body(index, end - rest, rest);
-  while (--index >= 0) {
-    body(index, first + index * rows_at_once, std::integral_constant<int, rows_at_once>{});
-  }
+  if (rest > 0) body(end -= rest, rest);
+  while ((end -= rows_at_once) >= first) body(end, std::integral_constant<int, rows_at_once>{});
 }
 
 /// At least lanes / 2 lines, and at most `lanes`. An eliminated row is u[j] = m u[j + 1] + g, with
-/// g in the grid. The factors m are found anew for each sweep, from one that is kept for each
+/// g in the grid. The factors m are found anew for each sweep, from a gap that is kept for each
 /// block.
+///
+/// The gap is half - m. With a half of 1 and a small c the factors are close to 1, and all depends
+/// on what is between: it goes from row to row without being rounded beside a 1.
 template <class T, int lanes>
 class line_bundle {
  public:
@@ -45,11 +45,12 @@ class line_bundle {
         count_(inner.count),
         e_(edge_of<T>(block, what)),
         may_be_singular_(block.mode0_flag == 1 && inner.first == 0),
-        kept_factors_(static_cast<T*>(block.scratch[what.pair == pp ? 2 : 0].ptr)),
-        kept_products_(static_cast<T*>(block.scratch[3].ptr)),
+        kept_gaps_(static_cast<T*>(block.scratch[0].ptr)),
+        half_(block.adds_2_to_diagonals ? 1 : 0),
         c_(what.dimensions == 2
                ? load(block.lu2_coef.of<T>() + inner.first)
-               : load(block.lu3_coef_xz.of<T>() + inner.first) + block.lu3_coef_y.of<T>()[outer]) {}
+               : load(block.lu3_coef_xz.of<T>() + inner.first) + block.lu3_coef_y.of<T>()[outer]),
+        first_gap_(is_neumann_low(what.pair) ? -c_ / 2 : numbers{} + static_cast<T>(half_)) {}
 
   /// Returns whether all pivots were usable.
   bool solve() {
@@ -108,68 +109,82 @@ class line_bundle {
     for (int row = 0; row < rows; ++row) store(values[row], &u_[j + row]);
   }
 
-  /// With pivots of 0 replaced by 1.
-  numbers inverse(numbers pivot, mask is_zero) {
+  /// Returns the factor of the row after one with this gap, which becomes that row's own.
+  template <int half>
+  numbers next_factor(numbers& gap) {
+    numbers rest = c_ + gap;
+    // A pivot of 0 is replaced by 1.
+    const mask is_zero = rest == -half;
     zero_pivots_ |= is_zero;
-    return 1 / (is_zero ? one : pivot);
+    rest = is_zero ? numbers{} + (1 - half) : rest;
+    const numbers m = 1 / (half + rest);
+    gap = half == 1 ? rest * m : -m;
+    return m;
   }
 
-  numbers factor_after(numbers m) { return inverse(c_ - m, c_ == m); }
-
-  /// The factors tend to a limit and soon stay the same to the last bit: from there on one division
-  /// serves a block.
+  /// Those of the block that begins at row j. The first block begins at row 0 or 1.
   template <class Rows>
-  void find_factors(numbers before, Rows rows, numbers* m) {
-    m[0] = factor_after(before);
-    const bool is_settled = std::memcmp(&m[0], &before, sizeof before) == 0;
-    for (int row = 1; row < rows; ++row) m[row] = is_settled ? before : factor_after(m[row - 1]);
-  }
-
-  /// What was kept after the block before, or the first number of all.
-  static numbers before_block(int index, const T* kept, numbers first) {
-    return index == 0 ? first : pack::load(kept + (index - 1) * lanes).values;
-  }
-
-  void eliminate(int first, int end) {
-    first_m_ = m_;
-    for_each_block_upwards(first, end, [&](int index, int j, auto rows) {
-      numbers m[rows_at_once], values[rows_at_once];
-      find_factors(m_, rows, m);
-      load_rows(j, rows, values);
-      for (int row = 0; row < rows; ++row) values[row] = g_ = (g_ + values[row]) * m[row];
-      store_rows(j, rows, values);
-      m_ = m[rows - 1];
-      // A shorter block is the last one, and there may be no room.
-      if (rows == rows_at_once) pack{m_}.store(kept_factors_ + index * lanes);
-      if (what_.pair != pp) return;
-      for (int row = 0; row < rows; ++row) product_ *= m[row];
-      if (rows == rows_at_once) pack{product_}.store(kept_products_ + index * lanes);
-    });
-  }
-
-  void solve_between_ends() {
-    const bool is_low_unknown = is_neumann_low(what_.pair);
-    const int first = is_dirichlet_low(what_.pair) ? 1 - e_ : 1;
-    const int end = is_dirichlet_high(what_.pair) ? u_.n + e_ : u_.n;
-    if (is_low_unknown) {
-      m_ = inverse(c_ / 2, c_ == 0);
-      store(g_ = load(&u_[0]) * m_, &u_[0]);
+  void find_factors(int j, Rows rows, numbers* m) {
+    if (j >= first_settled_row_) {
+      std::fill_n(m, int{rows}, settled_factor_);
+      return;
     }
-    eliminate(first, end);
-    numbers next = is_neumann_high(what_.pair) ? close_high_end() : numbers{};
-    for_each_block_downwards(first, end, [&](int index, int j, auto rows) {
+    T* const kept = kept_gaps_ + j / rows_at_once * lanes;
+    gap_ = j < rows_at_once ? first_gap_ : pack::load(kept - lanes).values;
+    numbers before = {};
+    // With a half that is no constant, small grids took 4 % longer.
+    const auto find = [&]<int half>(std::integral_constant<int, half>) {
+      for (int row = 0; row < rows; ++row) {
+        before = gap_;
+        m[row] = next_factor<half>(gap_);
+      }
+    };
+    half_ == 1 ? find(std::integral_constant<int, 1>{}) : find(std::integral_constant<int, 0>{});
+    // A shorter block is the last one, and there may be no room.
+    if (rows == rows_at_once) pack{gap_}.store(kept);
+
+    // The gaps tend to a limit. Once they move by rounding only, one factor serves all rows.
+    const numbers rounding = (gap_ < 0 ? -gap_ : gap_) * std::numeric_limits<T>::epsilon();
+    const mask moves = (gap_ - before > rounding) | (before - gap_ > rounding);
+    constexpr mask none = {};
+    if (std::memcmp(&moves, &none, sizeof none) == 0) {
+      first_settled_row_ = j + rows;
+      settled_factor_ = m[rows - 1];
+    }
+  }
+
+  /// Returns the last g.
+  numbers eliminate(int first, int end, numbers g) {
+    for_each_block_upwards(first, end, [&](int j, auto rows) {
       numbers m[rows_at_once], values[rows_at_once];
-      find_factors(before_block(index, kept_factors_, first_m_), rows, m);
+      find_factors(j, rows, m);
+      load_rows(j, rows, values);
+      for (int row = 0; row < rows; ++row) values[row] = g = (g + values[row]) * m[row];
+      store_rows(j, rows, values);
+    });
+    return g;
+  }
+
+  void substitute_back(int first, int end, numbers next) {
+    for_each_block_downwards(first, end, [&](int j, auto rows) {
+      numbers m[rows_at_once], values[rows_at_once];
+      find_factors(j, rows, m);
       load_rows(j, rows, values);
       for (int row = rows - 1; row >= 0; --row) next = values[row] = m[row] * next + values[row];
       store_rows(j, rows, values);
     });
-    if (is_low_unknown) store(first_m_ * next + load(&u_[0]), &u_[0]);
+  }
+
+  void solve_between_ends() {
+    const int first = is_dirichlet_low(what_.pair) ? 1 - e_ : 0;
+    const int end = is_dirichlet_high(what_.pair) ? u_.n + e_ : u_.n;
+    const numbers g = eliminate(first, end, numbers{});
+    substitute_back(first, end, is_neumann_high(what_.pair) ? close_high_end(g) : numbers{});
   }
 
   /// Half a row at a Neumann end.
-  numbers close_high_end() {
-    const numbers pivot = c_ / 2 - m_, numerator = g_ + load(&u_[u_.n]);
+  numbers close_high_end(numbers g) {
+    const numbers pivot = c_ / 2 + gap_, numerator = g + load(&u_[u_.n]);
     numbers last = {};
     for (int lane = 0; lane < lanes; ++lane) {
       const bool zero_passes = what_.dimensions == 2 && what_.pair == nn
@@ -178,7 +193,7 @@ class line_bundle {
       if (pivot[lane] != 0) {
         last[lane] = numerator[lane] / pivot[lane];
       } else if (!zero_passes) {
-        last[lane] = c_[lane];
+        last[lane] = 2 * half_ + c_[lane];
         has_failed_ = true;
       }
     }
@@ -186,13 +201,34 @@ class line_bundle {
     return last;
   }
 
-  /// The same rows with indices modulo n. Every unknown is expressed by the last one, x, as e x +
-  /// d; the last row then gives x.
+  /// The same rows with indices modulo n. The last unknown is found first; the others then lie
+  /// between two ends with its value.
   void solve_cycles() {
     const int last = u_.n - 1;
-    eliminate(0, u_.n);
-    const auto [d, e] = express_by_last(numbers{}, false);
-    const numbers pivot = (1 - product_) - e * m_, numerator = m_ * d + g_;
+    const numbers x = find_last_unknown();
+    eliminate(0, last, x);
+    substitute_back(0, last, x);
+    store(x, &u_[last]);
+    store(load(&u_[0]), &u_[u_.n]);
+  }
+
+  /// Its neighbours are first + (1 - loss) x and g + (1 - loss) x. The loss is summed up by itself,
+  /// as the 1 would leave little of a small one.
+  numbers find_last_unknown() {
+    const numbers sum_of_row = c_ + static_cast<T>(2 * half_ - 2);
+    numbers first = {}, g = {}, loss = {}, product = one;
+    for_each_block_upwards(0, u_.n - 1, [&](int j, auto rows) {
+      numbers m[rows_at_once], values[rows_at_once];
+      find_factors(j, rows, m);
+      load_rows(j, rows, values);
+      for (int row = 0; row < rows; ++row) {
+        g = (g + values[row]) * m[row];
+        first += product * g;
+        product *= m[row];
+        loss = (sum_of_row + loss) * m[row];
+      }
+    });
+    const numbers pivot = sum_of_row + 2 * loss, numerator = load(&u_[u_.n - 1]) + first + g;
     numbers x = {};
     for (int lane = 0; lane < lanes; ++lane) {
       if (pivot[lane] != 0) {
@@ -201,28 +237,7 @@ class line_bundle {
         has_failed_ = true;
       }
     }
-    express_by_last(x, true);
-    store(x, &u_[last]);
-    store(load(&u_[0]), &u_[u_.n]);
-  }
-
-  /// Returns d and e of the first unknown. If it is to store, x is known.
-  std::pair<numbers, numbers> express_by_last(numbers x, bool stores) {
-    numbers d = {}, e = one;
-    for_each_block_downwards(0, u_.n - 1, [&](int index, int j, auto rows) {
-      numbers m[rows_at_once], values[rows_at_once], products[rows_at_once];
-      find_factors(before_block(index, kept_factors_, first_m_), rows, m);
-      load_rows(j, rows, values);
-      numbers product = before_block(index, kept_products_, one);
-      for (int row = 0; row < rows; ++row) products[row] = product *= m[row];
-      for (int row = rows - 1; row >= 0; --row) {
-        d = m[row] * d + values[row];
-        e = m[row] * e + products[row];
-        values[row] = d + x * e;
-      }
-      if (stores) store_rows(j, rows, values);
-    });
-    return {d, e};
+    return x;
   }
 
   const numbers one = numbers{} + 1;
@@ -231,13 +246,15 @@ class line_bundle {
   const grid_line<T> u_;
   const int count_, e_;
   const bool may_be_singular_;
-  T *const kept_factors_, *const kept_products_;
+  T* const kept_gaps_;
+  const int half_;
   const numbers c_;
 
-  /// The factor before the first row, and the last row that was eliminated.
-  numbers first_m_ = {}, m_ = {}, g_ = {};
-  /// Of all factors of a cycle.
-  numbers product_ = one;
+  /// Before the first row, and of the last one that was eliminated.
+  const numbers first_gap_;
+  numbers gap_ = first_gap_;
+  int first_settled_row_ = std::numeric_limits<int>::max();
+  numbers settled_factor_ = {};
   mask zero_pivots_ = {};
   bool has_failed_ = false;
 };

@@ -1,6 +1,7 @@
 #include "entry/poisson/plan.hpp"
 
 #include <climits>
+#include <limits>
 #include <numbers>
 
 #include "zeb_core/define.hpp"
@@ -100,19 +101,25 @@ std::optional<double> eigenvalue_in(int slot, const axis_layout& along) {
 }
 
 /// What each slot of a transformed axis adds to the diagonal of its lines. The solves run on the
-/// unused slots too, whose 4, in the solved axis's own units, keeps them far from a zero pivot.
+/// unused slots too, whose 4, in the solved axis's own units, keeps them far from a zero pivot,
+/// even beside a negative q that the other axis carries.
 template <class T>
 array<T> coefficients_along(const layout& shape, const axis_layout& along, bool is_first) {
   const bool carries_the_rest = is_first && shape.is_uniform && shape.geometry != ZEB_PDEPL_SPHERE;
-  const double rest = carries_the_rest ? 2 + shape.row_scale() * shape.q : 0;
+  const double rest = carries_the_rest ? shape.row_scale() * shape.q : 0;
   const array<double>& solved = shape.axes[shape.solved_axis()].intervals;
   const double unit =
       shape.row_scale() / std::pow(*std::min_element(solved.begin(), solved.end()), 2);
 
+  const double unused = 4 * unit + 2 * shape.row_scale() * std::max(-shape.q, 0.0);
+  // Where q cancels an eigenvalue only this is left, and would hide that the line is singular.
+  const double rounding = 8 * std::numeric_limits<double>::epsilon() * std::abs(rest);
+
   array<T> values(along.n + 1);
   for (int slot = 0; slot <= along.n; ++slot) {
     const std::optional<double> eigenvalue = eigenvalue_in(slot, along);
-    values[slot] = eigenvalue ? rest + shape.row_scale() * *eigenvalue : 4 * unit;
+    const double sum = eigenvalue ? rest + shape.row_scale() * *eigenvalue : unused;
+    values[slot] = std::abs(sum) < rounding ? 0 : sum;
   }
   return values;
 }
@@ -166,11 +173,13 @@ plan<T>::plan(const zeb_pdepl_problem& problem)
             .nx = shape.axes[x_axis].n,
             .ny = shape.axes[y_axis].n,
             .nz = shape.axes[z_axis].n,
-            .mode0_flag = shape.sets_constant_mode_apart()},
+            .mode0_flag = shape.sets_constant_mode_apart(),
+            .adds_2_to_diagonals = true},
       real_params(entry::shift + 1, T{0}) {
   for (const axis along : shape.transformed_axes()) {
     set_up_transform(along, along == shape.transformed_axes().front());
   }
+  if (has_another_singular_line()) block.mode0_flag = 0;
   if (!shape.is_uniform) {
     real_params[entry::shift] = shape.q;
     int_params[entry::interval_weights] = static_cast<int>(real_params.size());
@@ -180,6 +189,14 @@ plan<T>::plan(const zeb_pdepl_problem& problem)
   block.real_params.of<T>() = real_params.data();
   block.sph_coef.of<T>() = sines.data();
   block.sph_scalar.of<T>() = shape.q * shape.row_scale();
+}
+
+template <class T>
+bool plan<T>::has_another_singular_line() const {
+  if (shape.solved_axis() != z_axis) return false;
+  const array<T>& along_y = mode_coefficients[y_axis];
+  return std::any_of(along_y.begin() + 1, along_y.end(),
+                     [&](T own) { return mode_coefficients[x_axis][0] + own == 0; });
 }
 
 template <class T>

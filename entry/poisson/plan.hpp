@@ -83,6 +83,10 @@ struct plan : zeb_pdepl_tables {
 
  private:
   void set_up_transform(axis along, bool is_first);
+
+  /// Whether `mode0_flag` would hide a singular line besides that of the constant mode: q can
+  /// cancel a wave along y, and a long wave's eigenvalue can be too small for T.
+  bool has_another_singular_line() const;
 };
 
 }  // namespace zeb::poisson

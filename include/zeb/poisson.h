@@ -13,11 +13,9 @@
 /// element i + (nx + 1) (j + (ny + 1) k). The sweeps share oneTBB's workers, whatever the thread
 /// count of the caller; an arena limits them. The result is the same on any number of threads.
 ///
-/// A negative q is solved without pivoting. Accuracy is lost along the last axis only, like n^2: in
-/// single precision the smoothest mode is off by about 1e-4 at n = 128, 6e-3 at 1024 and 8e-2 at
-/// 4096. If that axis has no Dirichlet end, n is the longest side of the domain divided by its
-/// spacing. So put the axis with the widest spacing last, above all on a long domain, which costs
-/// digits in double precision too.
+/// Rounding errors grow like the number n of intervals on the last axis: in single precision to
+/// about 1e-5 of the solution at n = 2000, and 1e-3 at 100000. A negative q is solved without
+/// pivoting, which can cost more.
 #pragma once
 
 #include "zeb/poisson/sweeps.h"
@@ -34,7 +32,8 @@ enum {
   /// Points anywhere but on the x axis of a box in single precision; a Neumann end on the sphere.
   ZEB_PDEPL_NOT_SUPPORTED = 2,
   ZEB_PDEPL_NO_MEMORY = 3,
-  /// A line's system is singular, as it can be for a negative q, or by rounding for a large n.
+  /// A line's system is singular, as it can be for a negative q, or if a wave is so long that its
+  /// eigenvalue is 0 in this precision.
   ZEB_PDEPL_ZERO_PIVOT = 4
 };
 

@@ -114,6 +114,13 @@ TYPED_TEST(poisson, inverts_it_on_the_sphere_a_band_and_a_patch) {
   }
 }
 
+TYPED_TEST(poisson, a_negative_q_fails_only_where_it_cancels_a_wave) {
+  const zeb_pdepl_axis x = axis(6, 0, 6, pp), y = axis(7, 0, 7, dd), z = axis(3, 0, 3, pp);
+  check_solves<TypeParam>({ZEB_PDEPL_BOX, -4, x, y, z});
+  const poisson_plan<TypeParam> singular({ZEB_PDEPL_BOX, -1, axis(6, 0, 6, dd), x, z});
+  EXPECT_EQ(singular.solve(std::vector<TypeParam>(7 * 7 * 4).data()), ZEB_PDEPL_ZERO_PIVOT);
+}
+
 TYPED_TEST(poisson, boundary_values_may_be_rows_of_the_grid) {
   const zeb_pdepl_problem problem = rectangle(0, dn, dd);
   manufactured<TypeParam> p(problem);
@@ -162,6 +169,34 @@ TEST(poisson_accuracy, long_periods_cost_no_digits) {
       ZEB_PDEPL_SPHERE, 1, axis(n, 0, 2 * pi, pp), axis(2, 0, pi, pp), {}};
   ASSERT_EQ(poisson_plan<double>(whole).solve(u.data()), ZEB_PDEPL_SUCCESS);
   EXPECT_TRUE(close(u, matrix<double>(n + 1, 3, 0.1, 0), 10));
+}
+
+TEST(poisson_accuracy, a_wave_keeps_its_digits_on_tiny_long_and_fine_grids) {
+  constexpr float h = 1e-10F, points[] = {0, h, 2 * h, 3 * h, 4 * h, 5 * h, 6 * h, 7 * h, 8 * h};
+  const auto ring = [](double length) { return axis(8, 0, length, pp); };
+  for (const zeb_pdepl_problem& problem :
+       {zeb_pdepl_problem{ZEB_PDEPL_BOX, 0, axis(8, 0, 0, pp, points), ring(8e-10), ring(8e-10)},
+        zeb_pdepl_problem{ZEB_PDEPL_BOX, 0, ring(1), ring(1e4), ring(1)},
+        zeb_pdepl_problem{ZEB_PDEPL_RECTANGLE, 0, ring(1), axis(4096, 0, 1, pp), {}},
+        zeb_pdepl_problem{ZEB_PDEPL_RECTANGLE, 0, ring(1), axis(4096, 0, 1, nn), {}}}) {
+    SCOPED_TRACE(describe(problem.y.high, problem.y.pair));
+    const poisson_grid grid(problem);
+    const int along = grid.dimensions - 2;
+    const double eigenvalue = std::pow(2 * std::sin(pi / 8) / grid.coordinate(along, 1), 2);
+    matrix<float> u(grid.size(), 1);
+    u.fill([&](int i, int) { return std::cos(pi / 4 * grid.point_at(i)[along]); });
+    auto f = u;
+    f.fill([&](int i, int) { return eigenvalue * u(i, 0); });
+    ASSERT_EQ(poisson_plan<float>(problem).solve(f.data()), ZEB_PDEPL_SUCCESS);
+    EXPECT_TRUE(close(f, u, 500));
+  }
+  // The eigenvalue of a wave along y is too small for a float, or q cancels it.
+  for (const zeb_pdepl_problem& singular :
+       {zeb_pdepl_problem{ZEB_PDEPL_BOX, 0, ring(1), ring(1e25), ring(1)},
+        zeb_pdepl_problem{ZEB_PDEPL_BOX, -4, ring(1), axis(2, 0, 2, pp), ring(0.5)}}) {
+    EXPECT_EQ(poisson_plan<float>(singular).solve(std::vector<float>(9 * 9 * 9).data()),
+              ZEB_PDEPL_ZERO_PIVOT);
+  }
 }
 
 /// The largest error against the smooth u for which f is given.

@@ -122,6 +122,9 @@ TEST(poisson_sweeps, a_zero_pivot_is_replaced_and_passes_only_where_the_rules_sa
                {zeb_pdepl_s_lu_2d_nd, y_axis, 0, 0, {3, 7}, {3, 7}, -1},
                {zeb_pdepl_s_lu_2d_dn, y_axis, 0, 0, {7, 0}, {7, 0}, 0},
                {zeb_pdepl_s_lu_2d_dn, y_axis, 0, 1, {7, 5}, {7, 0}, -1},
+               // All digits of a small diagonal count.
+               {zeb_pdepl_s_lu_2d_dn, y_axis, 1e-9F, 0, {7, 1}, {7, 2e9F}, 0},
+               {zeb_pdepl_s_lu_2d_nd, y_axis, 1e-9F, 0, {1, 7}, {2e9F, 7}, 0},
                {zeb_pdepl_s_lu_2d_nn, y_axis, 2, 1, {1, 5}, {1, 0}, 0},
                {zeb_pdepl_s_lu_2d_nn, y_axis, 2, 0, {1, -1}, {3, 2}, -1},
                {zeb_pdepl_s_lu_3d_nn, z_axis, 2, 0, {1, -1}, {1, 0}, 0},
@@ -158,6 +161,21 @@ TEST(poisson_sweeps, a_zero_pivot_is_replaced_and_passes_only_where_the_rules_sa
     EXPECT_EQ(rule.solve(&block), rule.status);
     for (int j = 0; j <= n; ++j) EXPECT_FLOAT_EQ(block.values[j], rule.u[j]);
   }
+
+  // In a box the singular cycles of x index 0 pass, whatever their plane.
+  for (const int nx : {0, 1}) {
+    filled_block planes(nx, 1, 3, line(16), 2);
+    planes.mode0_flag = 1;
+    EXPECT_EQ(zeb_pdepl_s_lu_3d_pp(&planes), -nx);
+  }
+}
+
+TEST(poisson_sweeps, a_sine_of_0_ends_no_meridian) {
+  const float sines[] = {0, 1, 0, 1, 0};
+  filled_block block(0, 4, 0, line(5, 3), 2);
+  block.sph_coef.s = sines;
+  EXPECT_EQ(zeb_pdepl_s_lu_sph_2d_dd(&block), 0);
+  EXPECT_EQ(block.values, (line{3, 1, 0, 1, 3}));
 }
 
 TEST(poisson_sweeps, a_uniform_line_is_solved_as_if_it_were_alone) {

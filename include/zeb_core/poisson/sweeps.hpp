@@ -92,12 +92,16 @@ struct zeb_pl_params {
   zeb::poisson::coefficients sph_coef = {};
   zeb::poisson::in_both_precisions<double, float> sph_scalar = {};
   int nx = 0, ny = 0, nz = 0;
-  /// 1 lets the line of the constant mode close with a pivot of exactly 0.
+  /// 1 lets the line of the constant mode close with a pivot of exactly 0, and in a box each
+  /// uniform cycle of x index 0.
   int mode0_flag = 0;
   int status = 0;
   /// For single precision in three dimensions: 1 makes the Dirichlet points unknowns too, with
   /// zeros beyond them, and the last point of a periodic line a part of the period.
   int edge_s = 0;
+  /// Whether the uniform solves add 2 to every diagonal. An entry that leaves it to them keeps the
+  /// digits of what is beyond it.
+  bool adds_2_to_diagonals = false;
   const void *tt_handle_2d = nullptr, *tt_handle_xz = nullptr, *tt_handle_y = nullptr;
   /// If not null, it is set when chunks fail for want of scratch, which their count cannot tell.
   std::atomic<bool>* was_refused = nullptr;
