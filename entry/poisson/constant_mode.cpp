@@ -98,9 +98,12 @@ double excess_of(const chain& cells, double first_f, std::span<const grounded> u
 double solve_constant_mode(const layout& shape, std::span<double> line) {
   const chain cells(shape);
   for (int j = 0; j < cells.cells(); ++j) line[j] /= cells.right_hand_side_of_one(j);
+  // Beside a large constant in f, little would be left of the rest.
+  const double mean = cells.mean_of(line);
+  for (double& value : line) value -= mean;
   const array<grounded> u = solve_grounded(cells, shape.q, line);
-  const double excess = excess_of(cells, line[0], u);
-  for (int j = 0; j <= cells.links(); ++j) line[j] = u[j].for_f - excess * u[j].for_one;
+  const double rest = excess_of(cells, line[0], u), excess = mean + rest;
+  for (int j = 0; j <= cells.links(); ++j) line[j] = u[j].for_f - rest * u[j].for_one;
 
   // A constant in u makes up for the excess, unless q is 0.
   const double level = shape.q != 0 ? excess / shape.q : -cells.mean_of(line);

@@ -199,6 +199,19 @@ TEST(poisson_accuracy, a_wave_keeps_its_digits_on_tiny_long_and_fine_grids) {
   }
 }
 
+TEST(poisson_accuracy, a_large_constant_in_f_hides_no_rest) {
+  const int n = 4096;
+  const zeb_pdepl_problem problem{
+      ZEB_PDEPL_RECTANGLE, 0, axis(2, 0, 1, nn), axis(n, 0, 512, nn), {}};
+  const auto solved = [&](double constant) {
+    matrix<double> u(3, n + 1, 0, 0);
+    u.fill([&](int, int j) { return constant + (2 * j < n) - (2 * j > n); });
+    EXPECT_EQ(poisson_plan<double>(problem).solve(u.data()), ZEB_PDEPL_SUCCESS);
+    return u;
+  };
+  EXPECT_LT(relative_error(solved(0x1p30), solved(0)), 1e-6);
+}
+
 /// The largest error against the smooth u for which f is given.
 template <class Function>
 double error_of(const zeb_pdepl_problem& problem, Function u, Function f) {
