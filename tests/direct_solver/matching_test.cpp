@@ -697,6 +697,18 @@ TEST(matching, marked_rows_follow_the_others_beside_a_penalty) {
   }
 }
 
+// Only the marked row in the middle joins the other two, whose units differ.
+TEST(matching, a_marked_row_between_parts_keeps_its_pivot) {
+  for (const double back : {0x1p-40, 0.0}) {
+    solver<double> s(11, matrix_where(3, [&](int i, int j) {
+                       return i == j ? 3 : j == i + 1 ? 0x1p40 : i == j + 1 ? back : 0;
+                     }));
+    zeb_kiv_vortane_recommended(11, 0, s.parameters.data());
+    ASSERT_EQ(s.mark({1}).set({{ZEB_KIV_PARTIAL, 3}}).run(12), 0);
+    EXPECT_EQ(s.parameters[ZEB_KIV_PERTURBED], 0) << back;
+  }
+}
+
 bool share_a_supernode(const solver<double>& analysed, int i, int j) {
   const auto& state = analysed.state();
   return state.column_super[state.iperm[i] - 1] == state.column_super[state.iperm[j] - 1];

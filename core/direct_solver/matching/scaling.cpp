@@ -39,15 +39,8 @@ bool equilibrate_once(const matrix_magnitudes& a, bool is_symmetric, array<doubl
   return has_changed;
 }
 
-template <class Choice>
-void equilibrate(const matrix_magnitudes& a, bool is_symmetric, array<double>& scale,
-                 Choice may_change) {
-  // Each pass halves the exponents, of which none exceeds 2¹¹.
-  constexpr int most_passes = 16;
-  for (int pass = 0; pass < most_passes; ++pass) {
-    if (!equilibrate_once(a, is_symmetric, scale, may_change)) break;
-  }
-}
+/// Each pass halves the exponents, of which none exceeds 2¹¹.
+constexpr int most_passes = 16;
 
 /// A matching may have raised the other rows and lowered their columns by a common power of two, or
 /// the reverse. Marked rows must start there too, or they settle at a false balance.
@@ -68,8 +61,54 @@ void start_marked_rows_like_others(const matrix_magnitudes& a, array<double>& sc
   }
 }
 
-/// The logarithms of the largest scaled entries in three blocks of a matrix whose marked rows and
-/// columns come last.
+/// Calls body(row, column, size) for the entries of marked rows and columns. The size is the
+/// logarithm of the scaled entry.
+template <class Body>
+void for_each_in_border(const matrix_magnitudes& a, const array<double>& scale, Body body) {
+  matrix_magnitudes whole = a;
+  whole.marks = nullptr;
+  whole.for_each_entry([&](int row, int column, double magnitude) {
+    if (!a.is_marked(row) && !a.is_marked(column)) return;
+    body(row, column,
+         std::log2(scale[a.n + row]) + std::log2(magnitude) + std::log2(scale[column]));
+  });
+}
+
+/// What hangs together without the marked rows is a part. All rows of one get the same number.
+array<int> parts_between_marked_rows(const matrix_magnitudes& a) {
+  array<int> part(a.n);
+  std::iota(part.begin(), part.end(), 0);
+  const auto part_of = [&](int i) {
+    while (part[i] != i) i = part[i] = part[part[i]];
+    return i;
+  };
+  a.for_each_entry([&](int row, int column, double) { part[part_of(row)] = part_of(column); });
+  for (int i = 0; i < a.n; ++i) part[i] = part_of(i);
+  return part;
+}
+
+/// A matching leaves open by which power of two the rows of a part are raised and its columns
+/// lowered. So a marked row between two parts may be large beside one, and its column beside the
+/// other; brought near 1, both would leave next to nothing of its pivot. Here each part gets the
+/// power by which the marked rows and the marked columns are of one size beside it.
+void align_parts(const matrix_magnitudes& a, const array<int>& part, array<double>& scale) {
+  // The largest. Where a part is coupled in one way only, the other counts as weak.
+  array<double> in_rows(a.n, -weak), in_columns(a.n, -weak);
+  for_each_in_border(a, scale, [&](int row, int column, double size) {
+    if (a.is_marked(row) && a.is_marked(column)) return;
+    double& largest = a.is_marked(row) ? in_rows[part[column]] : in_columns[part[row]];
+    largest = std::max(largest, size);
+  });
+  for (int i = 0; i < a.n; ++i) {
+    if (a.is_marked(i)) continue;
+    const int by = std::lrint((in_rows[part[i]] - in_columns[part[i]]) / 2);
+    shift(a, by, scale[a.n + i]);
+    shift(a, -by, scale[i]);
+  }
+}
+
+/// The sizes of the largest entries in three blocks of a matrix whose marked rows and columns come
+/// last.
 struct border_sizes {
   static constexpr double none = -std::numeric_limits<double>::infinity();
   double right = none, below = none, corner = none;
@@ -77,15 +116,11 @@ struct border_sizes {
 
 border_sizes border_of(const matrix_magnitudes& a, bool is_symmetric, const array<double>& scale) {
   border_sizes border;
-  matrix_magnitudes whole = a;
-  whole.marks = nullptr;
-  whole.for_each_entry([&](int row, int column, double magnitude) {
-    if (!a.is_marked(row) && !a.is_marked(column)) return;
+  for_each_in_border(a, scale, [&](int row, int column, double size) {
     double& largest = !a.is_marked(row)      ? border.right
                       : !a.is_marked(column) ? border.below
                                              : border.corner;
-    largest = std::max(
-        largest, std::log2(scale[a.n + row]) + std::log2(magnitude) + std::log2(scale[column]));
+    largest = std::max(largest, size);
   });
   if (is_symmetric) border.right = border.below = std::max(border.right, border.below);
   return border;
@@ -106,7 +141,9 @@ matching scaled_alike(const array<double>& factor) {
 
 matching equilibrate(const matrix_magnitudes& a) {
   matching result = scaled_alike(array<double>(a.n, 1));
-  equilibrate(a, true, result.scale, [](int) { return true; });
+  for (int pass = 0; pass < most_passes; ++pass) {
+    if (!equilibrate_once(a, true, result.scale, [](int) { return true; })) break;
+  }
   return result;
 }
 
@@ -136,10 +173,17 @@ void fit_to_marked_rows(const matrix_magnitudes& a, bool is_symmetric, matching&
 
 void scale_marked_rows(const matrix_magnitudes& a, bool is_symmetric, matching& scaling) {
   if (a.marks == nullptr) return;
-  start_marked_rows_like_others(a, scaling.scale);
+  array<int> part;
+  if (!is_symmetric) part = parts_between_marked_rows(a);
   matrix_magnitudes whole = a;
   whole.marks = nullptr;
-  equilibrate(whole, is_symmetric, scaling.scale, [&](int row) { return a.is_marked(row); });
+  const auto is_marked = [&](int row) { return a.is_marked(row); };
+
+  start_marked_rows_like_others(a, scaling.scale);
+  for (int pass = 0; pass < most_passes; ++pass) {
+    if (!is_symmetric) align_parts(a, part, scaling.scale);
+    if (!equilibrate_once(whole, is_symmetric, scaling.scale, is_marked)) break;
+  }
 }
 
 }  // namespace zeb::direct_solver
