@@ -100,6 +100,50 @@ std::optional<double> eigenvalue_in(int slot, const axis_layout& along) {
   return std::pow(2 * std::sin(pi / 2 * half_waves / along.n) / along.spacing(), 2);
 }
 
+/// All of an axis, in rising order. Of a non-uniform one only that of a constant is known; an axis
+/// that is missing has no other.
+array<double> eigenvalues_along(const layout& shape, axis along) {
+  const axis_layout& own = shape.axes[along];
+  array<double> values;
+  if (own.n == 0 || (along == x_axis && !shape.is_uniform)) {
+    if (own.n == 0 || own.pair == nn || own.pair == pp) values.push_back(0);
+    return values;
+  }
+  // The slots of a period have each one twice.
+  for (int slot = 0; slot <= (own.pair == pp ? own.n / 2 : own.n); ++slot) {
+    if (const std::optional<double> value = eigenvalue_in(slot, own)) values.push_back(*value);
+  }
+  return values;
+}
+
+/// Whether q cancels a wave, or the eigenvalue of a long one is too small for T. The line solves
+/// could not tell: rounding mostly leaves something of the pivot. The sphere is left to them.
+template <class T>
+bool has_singular_wave(const layout& shape) {
+  if (shape.geometry == ZEB_PDEPL_SPHERE) return false;
+  // Non-uniform lines get q in T.
+  const double rounding = shape.is_uniform ? 16 * std::numeric_limits<double>::epsilon()
+                                           : std::numeric_limits<T>::epsilon() / 2;
+  const auto vanishes = [&](double sum) {
+    return std::abs(sum) <= rounding * std::abs(shape.q) ||
+           static_cast<T>(shape.row_scale() * sum) == 0;
+  };
+
+  const array<double> along_x = eigenvalues_along(shape, x_axis),
+                      along_y = eigenvalues_along(shape, y_axis);
+  for (const double along_z : eigenvalues_along(shape, z_axis)) {
+    // Each step leaves out one that is too low beside all that remain, or too high.
+    const double *low = along_x.begin(), *high = along_y.end();
+    while (low != along_x.end() && high != along_y.begin()) {
+      const double eigenvalue = along_z + *low + high[-1], sum = shape.q + eigenvalue;
+      // That of a constant is 0, which is solved apart.
+      if (eigenvalue > 0 && vanishes(sum)) return true;
+      eigenvalue > 0 && sum > 0 ? --high : ++low;
+    }
+  }
+  return false;
+}
+
 /// What each slot of a transformed axis adds to the diagonal of its lines. The solves run on the
 /// unused slots too, whose 4, in the solved axis's own units, keeps them far from a zero pivot,
 /// even beside a negative q that the other axis carries.
@@ -110,16 +154,12 @@ array<T> coefficients_along(const layout& shape, const axis_layout& along, bool 
   const array<double>& solved = shape.axes[shape.solved_axis()].intervals;
   const double unit =
       shape.row_scale() / std::pow(*std::min_element(solved.begin(), solved.end()), 2);
-
   const double unused = 4 * unit + 2 * shape.row_scale() * std::max(-shape.q, 0.0);
-  // Where q cancels an eigenvalue only this is left, and would hide that the line is singular.
-  const double rounding = 8 * std::numeric_limits<double>::epsilon() * std::abs(rest);
 
   array<T> values(along.n + 1);
   for (int slot = 0; slot <= along.n; ++slot) {
     const std::optional<double> eigenvalue = eigenvalue_in(slot, along);
-    const double sum = eigenvalue ? rest + shape.row_scale() * *eigenvalue : unused;
-    values[slot] = std::abs(sum) < rounding ? 0 : sum;
+    values[slot] = eigenvalue ? rest + shape.row_scale() * *eigenvalue : unused;
   }
   return values;
 }
@@ -169,6 +209,7 @@ void plan<T>::set_up_transform(axis along, bool is_first) {
 template <class T>
 plan<T>::plan(const zeb_pdepl_problem& problem)
     : shape(layout_of(problem)),
+      is_singular(has_singular_wave<T>(shape)),
       block{.int_params = int_params,
             .nx = shape.axes[x_axis].n,
             .ny = shape.axes[y_axis].n,
@@ -179,7 +220,6 @@ plan<T>::plan(const zeb_pdepl_problem& problem)
   for (const axis along : shape.transformed_axes()) {
     set_up_transform(along, along == shape.transformed_axes().front());
   }
-  if (has_another_singular_line()) block.mode0_flag = 0;
   if (!shape.is_uniform) {
     real_params[entry::shift] = shape.q;
     int_params[entry::interval_weights] = static_cast<int>(real_params.size());
@@ -189,14 +229,6 @@ plan<T>::plan(const zeb_pdepl_problem& problem)
   block.real_params.of<T>() = real_params.data();
   block.sph_coef.of<T>() = sines.data();
   block.sph_scalar.of<T>() = shape.q * shape.row_scale();
-}
-
-template <class T>
-bool plan<T>::has_another_singular_line() const {
-  if (shape.solved_axis() != z_axis) return false;
-  const array<T>& along_y = mode_coefficients[y_axis];
-  return std::any_of(along_y.begin() + 1, along_y.end(),
-                     [&](T own) { return mode_coefficients[x_axis][0] + own == 0; });
 }
 
 template <class T>

@@ -69,6 +69,8 @@ struct plan : zeb_pdepl_tables {
   explicit plan(const zeb_pdepl_problem& problem);
 
   layout shape;
+  /// Whether a wave has an eigenvalue of 0. Then solves fail; a constant is solved apart.
+  const bool is_singular;
   /// All but the grid; it points into the members below.
   pl_params block;
 
@@ -83,10 +85,6 @@ struct plan : zeb_pdepl_tables {
 
  private:
   void set_up_transform(axis along, bool is_first);
-
-  /// Whether `mode0_flag` would hide a singular line besides that of the constant mode: q can
-  /// cancel a wave along y, and a long wave's eigenvalue can be too small for T.
-  bool has_another_singular_line() const;
 };
 
 }  // namespace zeb::poisson

@@ -106,6 +106,7 @@ template <class T>
 int solve(zeb_pdepl_plan tables, T* grid, const T* const* faces, T* defect) {
   const auto* const own = dynamic_cast<const plan<T>*>(tables);
   if (own == nullptr || grid == nullptr) return ZEB_PDEPL_BAD_ARGUMENT;
+  if (own->is_singular) return ZEB_PDEPL_ZERO_PIVOT;
   pl_params block = own->block;
   std::atomic<bool> was_refused = false;
   block.grid.of<T>() = grid;

@@ -102,6 +102,9 @@ TYPED_TEST(poisson, inverts_the_difference_operator_for_all_boundary_pairs) {
     // Long lines, whose factors soon stop changing.
     check_solves<TypeParam>(
         {ZEB_PDEPL_RECTANGLE, 1, axis(8, 0, 0.05, dd), axis(45, 0, 1, pair), {}});
+    // Beside this q nothing is left of an eigenvalue.
+    check_solves<TypeParam>(
+        {ZEB_PDEPL_RECTANGLE, 1e16, axis(8, 0, 8, dd), axis(16, 0, 16, pair), {}});
   }
 }
 
@@ -114,11 +117,29 @@ TYPED_TEST(poisson, inverts_it_on_the_sphere_a_band_and_a_patch) {
   }
 }
 
-TYPED_TEST(poisson, a_negative_q_fails_only_where_it_cancels_a_wave) {
-  const zeb_pdepl_axis x = axis(6, 0, 6, pp), y = axis(7, 0, 7, dd), z = axis(3, 0, 3, pp);
-  check_solves<TypeParam>({ZEB_PDEPL_BOX, -4, x, y, z});
-  const poisson_plan<TypeParam> singular({ZEB_PDEPL_BOX, -1, axis(6, 0, 6, dd), x, z});
-  EXPECT_EQ(singular.solve(std::vector<TypeParam>(7 * 7 * 4).data()), ZEB_PDEPL_ZERO_PIVOT);
+TYPED_TEST(poisson, a_negative_q_is_solved_unless_it_cancels_a_wave) {
+  const zeb_pdepl_axis y = axis(7, 0, 7, dd), ring = axis(10, 0, 10, pp);
+  check_solves<TypeParam>({ZEB_PDEPL_BOX, -4, axis(6, 0, 6, pp), y, axis(3, 0, 3, pp)});
+  constexpr float points[] = {0, 0.1F, 0.25F, 0.45F, 0.5F, 0.8F, 1, 1.3F, 1.7F};
+  const auto eigenvalue = [](double half_waves) {
+    return std::pow(2 * std::sin(pi / 2 * half_waves / 10), 2);
+  };
+  std::vector<zeb_pdepl_problem> singular;
+  for (int pair = dd; pair <= pp; ++pair) {
+    const double q = -eigenvalue(2) - eigenvalue(pair == dn || pair == nd ? 6.5 : 6);
+    // As another formula may round it.
+    const double nearly_q = q * (1 + 4 * epsilon<double>);
+    singular.push_back({ZEB_PDEPL_RECTANGLE, nearly_q, ring, axis(10, 0, 10, pair), {}});
+    singular.push_back({ZEB_PDEPL_BOX, q - eigenvalue(10), ring, ring, axis(10, 0, 10, pair)});
+    const zeb_pdepl_problem varying{ZEB_PDEPL_BOX, static_cast<float>(-eigenvalue(2)),
+                                    axis(8, 0, 0, pair, points), ring, ring};
+    if (std::is_same_v<TypeParam, float> && pair >= nn) singular.push_back(varying);
+  }
+  for (const zeb_pdepl_problem& problem : singular) {
+    SCOPED_TRACE(&problem - singular.data());
+    auto f = random_matrix<TypeParam>(poisson_grid(problem).size(), 1);
+    EXPECT_EQ(poisson_plan<TypeParam>(problem).solve(f.data()), ZEB_PDEPL_ZERO_PIVOT);
+  }
 }
 
 TYPED_TEST(poisson, boundary_values_may_be_rows_of_the_grid) {
@@ -190,12 +211,10 @@ TEST(poisson_accuracy, a_wave_keeps_its_digits_on_tiny_long_and_fine_grids) {
     ASSERT_EQ(poisson_plan<float>(problem).solve(f.data()), ZEB_PDEPL_SUCCESS);
     EXPECT_TRUE(close(f, u, 500));
   }
-  // The eigenvalue of a wave along y is too small for a float, or q cancels it.
-  for (const zeb_pdepl_problem& singular :
-       {zeb_pdepl_problem{ZEB_PDEPL_BOX, 0, ring(1), ring(1e25), ring(1)},
-        zeb_pdepl_problem{ZEB_PDEPL_BOX, -4, ring(1), axis(2, 0, 2, pp), ring(0.5)}}) {
-    EXPECT_EQ(poisson_plan<float>(singular).solve(std::vector<float>(9 * 9 * 9).data()),
-              ZEB_PDEPL_ZERO_PIVOT);
+  // The eigenvalue of a wave along y is too small for a float.
+  for (const double q : {0.0, 1e-60}) {
+    const poisson_plan<float> singular({ZEB_PDEPL_BOX, q, ring(1), ring(1e25), ring(1)});
+    EXPECT_EQ(singular.solve(std::vector<float>(9 * 9 * 9).data()), ZEB_PDEPL_ZERO_PIVOT);
   }
 }
 
