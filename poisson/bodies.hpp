@@ -2,6 +2,7 @@
 #pragma once
 
 #include "zeb_core/poisson/grid.hpp"
+#include "zeb_core/split.hpp"
 
 namespace zeb::poisson {
 
@@ -61,5 +62,9 @@ int line_solve_body(pl_params block, const sweep& what, int first, int last);
 /// What the line solve body does in `solve`. Returns whether all pivots were usable.
 template <class T>
 bool solve_uniform_lines(const pl_params& block, const sweep& what, int first, int last);
+
+/// The same for neighbouring lines of one plane along which the solutions are waves.
+template <class T>
+bool solve_waves(const pl_params& block, const sweep& what, share inner, int outer);
 
 }  // namespace zeb::poisson

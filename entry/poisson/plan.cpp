@@ -147,8 +147,7 @@ bool has_singular_wave(const layout& shape) {
 /// What each slot of a transformed axis adds to the diagonal of its lines. The solves run on the
 /// unused slots too, whose 4, in the solved axis's own units, keeps them far from a zero pivot,
 /// even beside a negative q that the other axis carries.
-template <class T>
-array<T> coefficients_along(const layout& shape, const axis_layout& along, bool is_first) {
+array<double> coefficients_along(const layout& shape, const axis_layout& along, bool is_first) {
   const bool carries_the_rest = is_first && shape.is_uniform && shape.geometry != ZEB_PDEPL_SPHERE;
   const double rest = carries_the_rest ? shape.row_scale() * shape.q : 0;
   const array<double>& solved = shape.axes[shape.solved_axis()].intervals;
@@ -156,7 +155,7 @@ array<T> coefficients_along(const layout& shape, const axis_layout& along, bool 
       shape.row_scale() / std::pow(*std::min_element(solved.begin(), solved.end()), 2);
   const double unused = 4 * unit + 2 * shape.row_scale() * std::max(-shape.q, 0.0);
 
-  array<T> values(along.n + 1);
+  array<double> values(along.n + 1);
   for (int slot = 0; slot <= along.n; ++slot) {
     const std::optional<double> eigenvalue = eigenvalue_in(slot, along);
     values[slot] = eigenvalue ? rest + shape.row_scale() * *eigenvalue : unused;
@@ -195,14 +194,19 @@ void plan<T>::set_up_transform(axis along, bool is_first) {
   }
 
   const void* const handle = &handles[along].emplace(2 * n);
-  const T* const values =
-      (mode_coefficients[along] = coefficients_along<T>(shape, own, is_first)).data();
+  const array<double>& exact = mode_coefficients[along] = coefficients_along(shape, own, is_first);
+  coefficients values{.d = exact.data()};
+  if constexpr (std::is_same_v<T, float>) {
+    const array<float>& rounded = rounded_coefficients[along] = array<float>(exact.size());
+    std::ranges::copy(exact, rounded.begin());
+    values.s = rounded.data();
+  }
   if (shape.dimensions() == 2) {
     block.tt_handle_2d = handle;
-    block.lu2_coef.of<T>() = values;
+    block.lu2_coef = values;
   } else {
     (along == y_axis ? block.tt_handle_y : block.tt_handle_xz) = handle;
-    (along == y_axis ? block.lu3_coef_y : block.lu3_coef_xz).template of<T>() = values;
+    (along == y_axis ? block.lu3_coef_y : block.lu3_coef_xz) = values;
   }
 }
 
@@ -215,7 +219,8 @@ plan<T>::plan(const zeb_pdepl_problem& problem)
             .ny = shape.axes[y_axis].n,
             .nz = shape.axes[z_axis].n,
             .mode0_flag = shape.sets_constant_mode_apart(),
-            .adds_2_to_diagonals = true},
+            .adds_2_to_diagonals = true,
+            .may_have_waves = shape.q < 0},
       real_params(entry::shift + 1, T{0}) {
   for (const axis along : shape.transformed_axes()) {
     set_up_transform(along, along == shape.transformed_axes().front());
@@ -239,10 +244,10 @@ bool plan<T>::is_within_range() const {
       if (!std::isnormal(static_cast<T>(square))) return false;
     }
   }
-  const auto is_finite = [](T x) { return std::isfinite(x); };
-  return is_finite(static_cast<T>(shape.q * shape.row_scale())) &&
+  const auto is_finite = [](double x) { return std::isfinite(static_cast<T>(x)); };
+  return is_finite(shape.q * shape.row_scale()) &&
          std::all_of(std::begin(mode_coefficients), std::end(mode_coefficients),
-                     [&](const array<T>& values) {
+                     [&](const array<double>& values) {
                        return std::all_of(values.begin(), values.end(), is_finite);
                      });
 }

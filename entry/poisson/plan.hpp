@@ -76,8 +76,9 @@ struct plan : zeb_pdepl_tables {
 
   int int_params[entry::int_params_length] = {};
   array<T> real_params, sines;
-  /// By axis; the solved one has neither.
-  array<T> mode_coefficients[3];
+  /// By axis; the solved one has none of these.
+  array<double> mode_coefficients[3];
+  array<float> rounded_coefficients[3];  ///< Only for single precision.
   std::optional<trig_handle<T>> handles[3];
 
   /// Whether T can hold the rows of the lines' systems.

@@ -14,8 +14,9 @@
 /// count of the caller; an arena limits them. The result is the same on any number of threads.
 ///
 /// Rounding errors grow like the number n of intervals on the last axis: in single precision to
-/// about 1e-5 of the solution at n = 2000, and 1e-3 at 100000. A negative q is solved without
-/// pivoting, which can cost more.
+/// about 1e-5 of the solution at n = 2000, and 1e-3 at 100000. A negative q costs more, the closer
+/// it is to one for which the system is singular. On the sphere and with a non-uniform axis it is
+/// solved without pivoting, which can cost more still, or fail.
 #pragma once
 
 #include "zeb/poisson/sweeps.h"

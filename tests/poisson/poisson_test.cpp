@@ -120,6 +120,15 @@ TYPED_TEST(poisson, inverts_it_on_the_sphere_a_band_and_a_patch) {
 TYPED_TEST(poisson, a_negative_q_is_solved_unless_it_cancels_a_wave) {
   const zeb_pdepl_axis y = axis(7, 0, 7, dd), ring = axis(10, 0, 10, pp);
   check_solves<TypeParam>({ZEB_PDEPL_BOX, -4, axis(6, 0, 6, pp), y, axis(3, 0, 3, pp)});
+  // Waves of 3, 6 and 12 points: the first rows alone are singular. With a q of -5 one line has no
+  // waves.
+  for (const double q : {-5.0, -1.0, std::sqrt(3) - 2}) {
+    for (int pair = dd; pair <= pp; ++pair) {
+      check_solves<TypeParam>(
+          {ZEB_PDEPL_RECTANGLE, q, axis(2, 0, 2, nn), axis(31, 0, 31, pair), {}});
+    }
+  }
+
   constexpr float points[] = {0, 0.1F, 0.25F, 0.45F, 0.5F, 0.8F, 1, 1.3F, 1.7F};
   const auto eigenvalue = [](double half_waves) {
     return std::pow(2 * std::sin(pi / 2 * half_waves / 10), 2);
@@ -140,6 +149,12 @@ TYPED_TEST(poisson, a_negative_q_is_solved_unless_it_cancels_a_wave) {
     auto f = random_matrix<TypeParam>(poisson_grid(problem).size(), 1);
     EXPECT_EQ(poisson_plan<TypeParam>(problem).solve(f.data()), ZEB_PDEPL_ZERO_PIVOT);
   }
+  zeb_pdepl_problem beside = singular[0];
+  beside.q *= 1 + 1e-12;
+  EXPECT_EQ(poisson_plan<TypeParam>(beside).solve(random_matrix<TypeParam>(121, 1).data()),
+            ZEB_PDEPL_SUCCESS);
+  // Between Dirichlet ends nothing is singular about the same two waves.
+  check_solves<TypeParam>({ZEB_PDEPL_BOX, -eigenvalue(2) - eigenvalue(6), ring, ring, y});
 }
 
 TYPED_TEST(poisson, boundary_values_may_be_rows_of_the_grid) {
@@ -163,6 +178,7 @@ TYPED_TEST(poisson, a_q_too_small_for_the_diagonal_still_decides_the_mean) {
       for (const int pair : {nn, pp}) problems.push_back(nonuniform_box(q, pair, nn, pp));
     }
   }
+  if (std::is_same_v<T, double>) problems.push_back(rectangle(-1e-200, nn, nn));
   for (const zeb_pdepl_problem& problem : problems) {
     SCOPED_TRACE(&problem - problems.data());
     const T q = static_cast<T>(problem.q);
@@ -216,6 +232,28 @@ TEST(poisson_accuracy, a_wave_keeps_its_digits_on_tiny_long_and_fine_grids) {
     const poisson_plan<float> singular({ZEB_PDEPL_BOX, q, ring(1), ring(1e25), ring(1)});
     EXPECT_EQ(singular.solve(std::vector<float>(9 * 9 * 9).data()), ZEB_PDEPL_ZERO_PIVOT);
   }
+}
+
+/// Solves for the same random f in both precisions.
+void expect_like_double_precision(const zeb_pdepl_problem& problem, double tolerance) {
+  SCOPED_TRACE(describe("pairs", problem.y.pair, problem.z.pair));
+  auto single = random_matrix<float>(poisson_grid(problem).size(), 1), rounded = single;
+  matrix<double> u(single.rows(), 1);
+  u.fill([&](int i, int) { return single(i, 0); });
+  ASSERT_EQ(poisson_plan<float>(problem).solve(single.data()), ZEB_PDEPL_SUCCESS);
+  ASSERT_EQ(poisson_plan<double>(problem).solve(u.data()), ZEB_PDEPL_SUCCESS);
+  EXPECT_TRUE(close(single, rounded.fill([&](int i, int) { return u(i, 0); }), tolerance));
+}
+
+TEST(poisson_accuracy, waves_cost_no_digits_on_long_lines_and_where_they_nearly_cancel_q) {
+  for (int pair = dd; pair <= pp; ++pair) {
+    const zeb_pdepl_axis y = axis(30000, 0, 30000, pair);
+    expect_like_double_precision({ZEB_PDEPL_RECTANGLE, -0.07, axis(2, 0, 2, nn), y, {}}, 8);
+    // Nearly alternating: a float would not hold what the diagonal is off -4.
+    expect_like_double_precision({ZEB_PDEPL_RECTANGLE, -6 - 1e-9, axis(2, 0, 2, dd), y, {}}, 8);
+  }
+  const zeb_pdepl_axis ring = axis(10, 0, 10, pp);
+  expect_like_double_precision({ZEB_PDEPL_BOX, -2.618, ring, ring, axis(400, 0, 400, nn)}, 400);
 }
 
 TEST(poisson_accuracy, a_large_constant_in_f_hides_no_rest) {

@@ -110,6 +110,14 @@ TEST(poisson_sweeps, with_edges_the_end_points_are_unknowns_and_the_sign_flag_ne
   }
 }
 
+TEST(poisson_sweeps, a_line_of_half_a_wave_fails) {
+  constexpr double c = -1;
+  filled_block block(0, 3, 0, {0, 1, 2, 0});
+  block.adds_2_to_diagonals = block.may_have_waves = true;
+  block.lu2_coef.d = &c;
+  EXPECT_EQ(zeb_pdepl_s_lu_2d_dd(&block), -1);
+}
+
 TEST(poisson_sweeps, a_zero_pivot_is_replaced_and_passes_only_where_the_rules_say) {
   const struct {
     driver solve;

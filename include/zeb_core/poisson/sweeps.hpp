@@ -102,6 +102,9 @@ struct zeb_pl_params {
   /// Whether the uniform solves add 2 to every diagonal. An entry that leaves it to them keeps the
   /// digits of what is beyond it.
   bool adds_2_to_diagonals = false;
+  /// Whether q is negative, so that the solution of a uniform line may be a wave. The diagonals are
+  /// then given in double precision too, and `edge_s` is 0.
+  bool may_have_waves = false;
   const void *tt_handle_2d = nullptr, *tt_handle_xz = nullptr, *tt_handle_y = nullptr;
   /// If not null, it is set when chunks fail for want of scratch, which their count cannot tell.
   std::atomic<bool>* was_refused = nullptr;
