@@ -211,8 +211,12 @@ TEST(poisson_accuracy, long_periods_cost_no_digits) {
 TEST(poisson_accuracy, a_wave_keeps_its_digits_on_tiny_long_and_fine_grids) {
   constexpr float h = 1e-10F, points[] = {0, h, 2 * h, 3 * h, 4 * h, 5 * h, 6 * h, 7 * h, 8 * h};
   const auto ring = [](double length) { return axis(8, 0, length, pp); };
+  float steps[201];
+  for (int i = 0; i <= 200; ++i) steps[i] = i / 1024.F;
   for (const zeb_pdepl_problem& problem :
        {zeb_pdepl_problem{ZEB_PDEPL_BOX, 0, axis(8, 0, 0, pp, points), ring(8e-10), ring(8e-10)},
+        zeb_pdepl_problem{ZEB_PDEPL_BOX, 0, axis(200, 0, 0, pp, steps), ring(10), ring(1)},
+        zeb_pdepl_problem{ZEB_PDEPL_BOX, 0, axis(200, 0, 0, nn, steps), ring(10), ring(1)},
         zeb_pdepl_problem{ZEB_PDEPL_BOX, 0, ring(1), ring(1e4), ring(1)},
         zeb_pdepl_problem{ZEB_PDEPL_RECTANGLE, 0, ring(1), axis(4096, 0, 1, pp), {}},
         zeb_pdepl_problem{ZEB_PDEPL_RECTANGLE, 0, ring(1), axis(4096, 0, 1, nn), {}}}) {
@@ -254,6 +258,18 @@ TEST(poisson_accuracy, waves_cost_no_digits_on_long_lines_and_where_they_nearly_
   }
   const zeb_pdepl_axis ring = axis(10, 0, 10, pp);
   expect_like_double_precision({ZEB_PDEPL_BOX, -2.618, ring, ring, axis(400, 0, 400, nn)}, 400);
+}
+
+TEST(poisson_accuracy, fine_bands_of_the_sphere_cost_no_digits) {
+  const int n = 4096;
+  const zeb_pdepl_problem band{
+      ZEB_PDEPL_SPHERE, 0, axis(2, 0, 2 * pi, pp), axis(n, 0.5, pi - 0.5, dd), {}};
+  expect_like_double_precision(band, 20);
+  matrix<double> u(3, n + 1, 1, 0);
+  ASSERT_EQ(poisson_plan<double>(band).solve(u.data()), ZEB_PDEPL_SUCCESS);
+  auto mirrored = u;
+  mirrored.fill([&](int i, int j) { return u(i, n - j); });
+  EXPECT_TRUE(close(u, mirrored, 400));
 }
 
 TEST(poisson_accuracy, a_large_constant_in_f_hides_no_rest) {

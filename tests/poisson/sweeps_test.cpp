@@ -137,7 +137,6 @@ TEST(poisson_sweeps, a_zero_pivot_is_replaced_and_passes_only_where_the_rules_sa
                {zeb_pdepl_s_lu_2d_nn, y_axis, 2, 0, {1, -1}, {3, 2}, -1},
                {zeb_pdepl_s_lu_3d_nn, z_axis, 2, 0, {1, -1}, {1, 0}, 0},
                {zeb_pdepl_s_lu_3d_nn, z_axis, 2, 1, {1, 5}, {3, 2}, -1},
-               // Only for some periods, such as 5, does rounding leave the last pivot exactly 0.
                {zeb_pdepl_s_lu_2d_pp,
                 y_axis,
                 2,
@@ -156,7 +155,6 @@ TEST(poisson_sweeps, a_zero_pivot_is_replaced_and_passes_only_where_the_rules_sa
                {zeb_pdepl_s_lu_nonuniform_3d_dn, x_axis, -2, 0, {7, 5}, {7, 5}, -1},
                {zeb_pdepl_s_lu_nonuniform_3d_nn, x_axis, 0, 0, {1, -1}, {1, 0}, 0},
                {zeb_pdepl_s_lu_nonuniform_3d_nn, x_axis, 0, 1, {1, 5}, {1, 0}, -1},
-               // Here 3 is such a period.
                {zeb_pdepl_s_lu_nonuniform_3d_pp, x_axis, 0, 1, {27, 0, 0, 7}, {8, 5, 2, 8}, 0},
                {zeb_pdepl_s_lu_nonuniform_3d_pp, x_axis, 0, 0, {27, 0, 0, 7}, {8, 5, 2, 8}, -1},
                {zeb_pdepl_s_lu_nonuniform_3d_pp, x_axis, -1, 0, {0, 0, 0, 7}, {0, 0, 0, 0}, -1}};
