@@ -697,6 +697,23 @@ TEST(matching, marked_rows_follow_the_others_beside_a_penalty) {
   }
 }
 
+// Whichever of its entries is the largest.
+TEST(matching, brings_marked_rows_and_columns_near_one) {
+  const csr_matrix<> a = wild_matrix(60, 0.3, 1);
+  const std::vector<int> marked = {3, 17, 30};
+  solver<double> s(11, a, {{ZEB_KIV_MATCHING, 1}, {ZEB_KIV_PARTIAL, 1}});
+  ASSERT_EQ(s.mark(marked).run(11), 0);
+  for (const int k : marked) {
+    double in_row = 0, in_column = 0;
+    for (int i = 0; i < a.rows; ++i) {
+      in_row = std::max(in_row, scaled_entry(s, a, k, i));
+      in_column = std::max(in_column, scaled_entry(s, a, i, k));
+    }
+    EXPECT_NEAR(std::log2(in_row), 0, 3) << k;
+    EXPECT_NEAR(std::log2(in_column), 0, 3) << k;
+  }
+}
+
 // Only the marked row in the middle joins the other two, whose units differ.
 TEST(matching, a_marked_row_between_parts_keeps_its_pivot) {
   for (const double back : {0x1p-40, 0.0}) {

@@ -87,6 +87,42 @@ array<int> parts_between_marked_rows(const matrix_magnitudes& a) {
   return part;
 }
 
+struct border_matrix {
+  array<int> ia, ja;
+  array<double> magnitude;
+};
+
+/// The entries that have a say in the scaling of marked rows. Since a part is scaled as a whole,
+/// only its largest in each marked row and column has one. Where the rows of parts alternate, more
+/// of them stay.
+border_matrix largest_in_border(const matrix_magnitudes& a, const array<int>& part,
+                                const array<double>& scale) {
+  struct candidate {
+    int row_part, place;
+    double scaled;
+  };
+  array<candidate> latest(a.n, {-1, 0, 0});  // In the columns of each part.
+  border_matrix border{array<int>(a.n + 1, 0), {}, {}};
+  border.ia[0] = 1;
+  matrix_magnitudes whole = a;
+  whole.marks = nullptr;
+  whole.for_each_entry([&](int row, int column, double magnitude) {
+    if (!a.is_marked(row) && !a.is_marked(column)) return;
+    const double scaled = scale[a.n + row] * magnitude * scale[column];
+    candidate& largest = latest[part[column]];
+    if (largest.row_part == part[row]) {
+      if (largest.scaled >= scaled) return;
+      border.magnitude[largest.place] = 0;
+    }
+    largest = {part[row], static_cast<int>(border.ja.size()), scaled};
+    ++border.ia[row + 1];
+    border.ja.push_back(column + 1);
+    border.magnitude.push_back(magnitude);
+  });
+  std::partial_sum(border.ia.begin(), border.ia.end(), border.ia.begin());
+  return border;
+}
+
 /// A matching leaves open by which power of two the rows of a part are raised and its columns
 /// lowered. So a marked row between two parts may be large beside one, and its column beside the
 /// other; brought near 1, both would leave next to nothing of its pivot. Here each part gets the
@@ -173,15 +209,24 @@ void fit_to_marked_rows(const matrix_magnitudes& a, bool is_symmetric, matching&
 
 void scale_marked_rows(const matrix_magnitudes& a, bool is_symmetric, matching& scaling) {
   if (a.marks == nullptr) return;
+  matrix_magnitudes relevant = a;
   array<int> part;
-  if (!is_symmetric) part = parts_between_marked_rows(a);
-  matrix_magnitudes whole = a;
+  border_matrix border;
+  if (!is_symmetric) {
+    // Each pass takes logarithms. Those of whole dense rows would take most of the analysis.
+    part = parts_between_marked_rows(a);
+    border = largest_in_border(a, part, scaling.scale);
+    relevant.ia = border.ia.data();
+    relevant.ja = border.ja.data();
+    relevant.magnitude = border.magnitude.data();
+  }
+  matrix_magnitudes whole = relevant;
   whole.marks = nullptr;
   const auto is_marked = [&](int row) { return a.is_marked(row); };
 
   start_marked_rows_like_others(a, scaling.scale);
   for (int pass = 0; pass < most_passes; ++pass) {
-    if (!is_symmetric) align_parts(a, part, scaling.scale);
+    if (!is_symmetric) align_parts(relevant, part, scaling.scale);
     if (!equilibrate_once(whole, is_symmetric, scaling.scale, is_marked)) break;
   }
 }
