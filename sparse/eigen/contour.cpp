@@ -166,6 +166,7 @@ eigenpairs<T> filtered_pairs(linear_operator<T>& op, const search_interval& rang
     require(status_of(run) == status::ok);
     const double end = std::max(-range.search.low, range.search.high);
     pairs.residual_unit = parameters[ZEB_SPARSE_EV_ABSOLUTE] != 0 ? 1 : end;
+    pairs.norm = range.spectrum.high;
     if (outcome == info::done) return pairs;
     require(outcome == info::subspace_too_small && wanted < n - 1);
   }

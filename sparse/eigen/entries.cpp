@@ -7,7 +7,7 @@
 #include "sparse/eigen/contour.hpp"
 #include "sparse/eigen/krylov_schur.hpp"
 #include "sparse/eigen/preparation.hpp"
-#include "sparse/eigen/vectors.hpp"
+#include "sparse/eigen/singular_pairs.hpp"
 #include "zeb_core/define.hpp"
 
 namespace zeb::sparse::eigen {
@@ -168,34 +168,6 @@ eigenpairs<T> gram_pairs(const eigen_call<T>& call, linear_operator<T>& op) {
   return filtered_pairs(op, range, call.k0, call.parameters);
 }
 
-/// The chosen pairs of the shorter side, as pairs of the longer one: u = A v / |A v|.
-template <class T>
-eigenpairs<T> on_longer_side(const eigen_call<T>& call, const eigenpairs<T>& pairs,
-                             linear_operator<T>& shorter, linear_operator<T> longer) {
-  const array<int> chosen = choose(call, pairs);
-  auto lifted = eigenpairs<T>::with_room_for(static_cast<int>(chosen.size()), longer.length());
-  const long_vectors<T> short_side(shorter.length()), long_side(longer.length());
-  const array<T> r(longer.length());
-  const auto residual_of = [&](T theta) {
-    return pairs.residual_unit != 0
-               ? long_side.norm(r.data()) / pairs.residual_unit
-               : scaled_residual(long_side.largest_magnitude(r.data()), theta, 0, call.parameters);
-  };
-  for (const int index : chosen) {
-    const T theta = pairs.values[index];
-    T* const u = lifted.vector(lifted.count);
-    const double image = long_side.norm(shorter.apply_inner(pairs.vector(index), u));
-    shorter.residual(pairs.vector(index), theta, r.data());
-    // Otherwise the value cannot be told from 0, and u would be noise.
-    require(image * image > short_side.norm(r.data()));
-    long_side.divide(u, image, u);
-    longer.residual(u, theta, r.data());
-    lifted.values[lifted.count] = theta;
-    lifted.residuals[lifted.count++] = static_cast<T>(residual_of(theta));
-  }
-  return lifted;
-}
-
 /// A square that rounding has made slightly negative is 0.
 template <class T>
 void take_square_roots(eigenpairs<T>& pairs) {
@@ -229,8 +201,9 @@ int svd(eigen_call<T> call, const char* which_vectors, T* xl, T* xr) {
     prepare(call, true);
     const handles_in_use hold(call.a.handle);
     eigenpairs<T> pairs = gram_pairs(call, op);
+    refine_small_values(op, call.parameters, pairs);
     if (changes_side && call.wants_vectors())
-      pairs = on_longer_side(call, pairs, op, gram(is_left));
+      pairs = on_longer_side(op, gram(is_left), call.parameters, pairs, choose(call, pairs));
     take_square_roots(pairs);
     deliver(call, pairs);
   });

@@ -30,7 +30,6 @@ bool take_better_pairs(krylov_schur_search<T>& search, found_pairs<T>& found) {
 
 template <class T>
 void add_missing_copies(krylov_schur_search<T>& search, linear_operator<T>& op, int k0) {
-  search.complete_pairs();
   found_pairs<T> found(op, search.pairs(), k0, search.worst_value());
   const auto lacks_pairs = [&] {
     return search.aim_beyond(found.values()) && search.lacks_pairs(found);
@@ -67,6 +66,7 @@ std::optional<eigenpairs<T>> find_pairs(linear_operator<T>& op, spectrum_end end
                                         int most_iterations) {
   krylov_schur_search<T> search(op, end, k0, parameters, basis_size, most_iterations);
   search.run();
+  search.complete_pairs();
   if (search.aim_beyond(search.pairs().values)) add_missing_copies(search, op, k0);
   if (search.has_reached_limit() && most_iterations < parameters[ZEB_SPARSE_EV_ITERATIONS])
     return {};
@@ -87,6 +87,9 @@ template <class T>
 eigenpairs<T> krylov_schur(linear_operator<T>& op, spectrum_end end, int k0,
                            const int* parameters) {
   op.balance();
+  // Small singular values are exact only among all, which the shortest basis may have at once.
+  const bool has_all = basis_size_for(1, op.length(), parameters) == op.length();
+  if (op.is_gram() && has_all) k0 = op.length();
   const int basis_size = basis_size_for(k0, op.length(), parameters);
   const auto find = [&](int columns, int most_iterations) {
     return find_pairs(op, end, k0, parameters, columns, most_iterations);

@@ -5,8 +5,8 @@
 
 namespace zeb::sparse::eigen {
 
-/// k0 pairs at one end, converged or as the last iteration left them; their vectors only if the
-/// parameters ask for them. k0 is at most the operator's length, and at most a given basis size.
+/// k0 pairs at one end, or all, converged or as the last iteration left them. k0 is at most the
+/// operator's length, and at most a given basis size.
 template <class T>
 eigenpairs<T> krylov_schur(linear_operator<T>& op, spectrum_end end, int k0, const int* parameters);
 

@@ -97,8 +97,10 @@ class krylov_schur_search {
     return worst;
   }
 
-  /// Without vectors the estimates have sufficed so far, but a further search needs the vectors.
+  /// Without vectors the estimates have sufficed so far. But they say nothing of an A that is not
+  /// symmetric, and a further search needs the vectors.
   void complete_pairs() {
+    pairs_.norm = basis_.largest_image();
     if (parameters_[ZEB_SPARSE_EV_VECTORS] != 0) return;
     form_vectors();
     true_residuals_pass();

@@ -31,6 +31,9 @@ class linear_operator {
         between_length_(side == gram_side::left ? matrix.cols() : matrix.rows()) {}
 
   int length() const { return length_; }
+  bool is_gram() const { return is_gram_; }
+  /// Of what `apply_inner` makes.
+  int inner_length() const { return between_length_; }
   described_matrix matrix() const { return a_; }
 
   /// Those of the matrix that a product passes.
@@ -85,6 +88,12 @@ class linear_operator {
   const T* apply_inner(const T* x, T* y) const {
     multiply(inner_, T{1}, a_, x, T{0}, y);
     return y;
+  }
+
+  /// The residual of x for a Gram operator, from its image, which `apply_inner` has made.
+  void residual_of_image(const T* x, const T* image, T theta, T* r) const {
+    std::copy_n(x, length_, r);
+    multiply(outer_, T{1}, a_, image, -theta, r);
   }
 
   /// A block lies by rows, except for a pencil, whose solver wants columns.

@@ -90,6 +90,8 @@ struct eigenpairs {
   array<T> values, residuals, vectors;
   /// What the contour method has divided all residuals by; 0 for the other.
   double residual_unit = 0;
+  /// Of a Gram operator, about the largest eigenvalue.
+  double norm = 0;
 };
 
 }  // namespace zeb::sparse::eigen

@@ -664,8 +664,11 @@ TEST(krylov_schur, a_value_without_digits_has_a_residual_that_says_so) {
   const stored_matrix graded(
       diagonal<double>(40, [](int i) { return std::pow(10, i * 0.5 - 19); })),
       outlier(diagonal<double>(40, [](int i) { return i == 0 ? 1e20 : i; }));
+  sparse<double> one_sided = diagonal<double>(40, [](int i) { return i; });
+  for (int i = 1; i < 40; ++i) one_sided.entries.push_back({i, i - 1, 5});
+  const stored_matrix unsymmetric(one_sided);
   for (const int vectors : {0, 1}) {
-    for (const auto& [a, basis] : {std::pair(&graded, 40), {&outlier, 16}}) {
+    for (const auto& [a, basis] : {std::pair(&graded, 40), {&outlier, 16}, {&unsymmetric, 40}}) {
       SCOPED_TRACE(describe("vectors", vectors, "basis", basis));
       eigen_run<double> run(krylov_schur, "S", 1, 40);
       run.parameters[ZEB_SPARSE_EV_VECTORS] = vectors;
@@ -695,6 +698,19 @@ TEST(krylov_schur, restarts_go_on_if_a_whole_basis_is_refused) {
   });
   EXPECT_TRUE(went_on);
   EXPECT_NE(run.res, restarts.res);
+}
+
+TEST(krylov_schur, singular_values_are_right_unless_a_refusal_is_reported) {
+  const stored_matrix a(diagonal<double>(40, [](int i) { return std::pow(0.5, i); }));
+  eigen_run<double> run(krylov_schur, "S", 40, 40);
+  // The handle keeps what the first call prepares.
+  ASSERT_EQ(run.svd(a, "R"), ZEB_SPARSE_OK);
+  refusing_each_request([&](const core_watch& watch) {
+    const int status = run.svd(a, "R");
+    if (watch.has_refused() && status == ZEB_SPARSE_NO_MEMORY) return;
+    ASSERT_EQ(status, ZEB_SPARSE_OK);
+    for (int i = 0; i < 40; ++i) EXPECT_NEAR(std::sqrt(run.e[i]), std::pow(0.5, 39 - i), 1e-14);
+  });
 }
 
 TEST(krylov_schur, a_pencil_without_real_values_ends_with_a_status) {

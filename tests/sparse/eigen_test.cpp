@@ -63,6 +63,32 @@ TYPED_TEST(eigensolver, finds_both_ends_of_the_singular_values_with_either_side)
   }
 }
 
+/// Their squares lie far below the rounding of the largest one's.
+TYPED_TEST(eigensolver, small_singular_values_are_as_exact_as_the_matrix) {
+  using T = TypeParam;
+  constexpr int n = 24, rank = 20;
+  const auto value = [](int i) { return i < rank ? std::pow(epsilon<T>, i / double(rank)) : 0; };
+  // A reflection spreads each of them over all columns.
+  sparse<T> tall{n + 5, n};
+  for (int i = 0; i < rank; ++i) {
+    for (int j = 0; j < n; ++j) tall.entries.push_back({i, j, T(value(i) * ((i == j) - 2.0 / n))});
+  }
+  for (const sparse<T>& model : {tall, transposed(tall)}) {
+    for (const auto& [method, k0] : {std::pair(krylov_schur, n), {krylov_schur, 1}, {contour, n}}) {
+      for (const bool vectors : {false, true}) {
+        SCOPED_TRACE(describe("rows", model.rows, "method", method, "k0", k0, "vectors", vectors));
+        eigen_run<T> run(method, "S", k0, vectors * n);
+        run.parameters[ZEB_SPARSE_EV_VECTORS] = vectors;
+        ASSERT_EQ(run.svd(stored_matrix(model), model.rows == n ? "L" : "R"), ZEB_SPARSE_OK);
+        ASSERT_EQ(run.k, k0);
+        for (int i = 0; i < k0; ++i)
+          EXPECT_NEAR(std::sqrt(run.e[i]), value(n - 1 - i), 50 * epsilon<T>) << i;
+        if (vectors) run.expect_pairs_of(gram_of(model, model.rows == n ? "L" : "R"));
+      }
+    }
+  }
+}
+
 TYPED_TEST(eigensolver, values_follow_the_scale_of_the_matrix) {
   using T = TypeParam;
   for (const double factor : {0x1p-30, 5e-4, 0x1p30}) {

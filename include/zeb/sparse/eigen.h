@@ -105,11 +105,13 @@ ZEB_DECLARE_REAL(ZEB_SPARSE_GV, zeb_sparse_, _gv_i4)
 ///
 /// There are as many values as the shorter side is long; Krylov-Schur gives INVALID for a larger
 /// k0. The smallest ones are always those of the shorter side. The longer side's vectors follow
-/// from them, and then a value that cannot be told from 0 gives FAILED. So does a square that
-/// rounding has brought below -0.001: scale a matrix of large norm down before asking for tiny
-/// values. If the smallest ones take long or keep a large `res`, ask gv for the largest e of
-/// (I, A^T A), or of (I, A A^T) if A is wide: sigma = 1 / sqrt(e). syrk makes the upper triangle of
-/// either product.
+/// from them, and then a value whose square cannot be told from 0 gives FAILED. Values far below
+/// the largest are as exact as the rounding of A allows, if all are asked for or there are at most
+/// 28, and if a vector of the longer side for each takes less than 1 GB in all. Otherwise, and with
+/// "L" for the longer side, others may be mixed into them, which a large `res` tells, and a square
+/// that rounding has brought below -0.001 gives FAILED. If the smallest ones take long or keep a
+/// large `res`, ask gv for the largest e of (I, A^T A), or of (I, A A^T) if A is wide: sigma = 1 /
+/// sqrt(e). syrk makes the upper triangle of either product.
 #define ZEB_SPARSE_SVD(name, T, R)                                                                 \
   int name(const char* which, const char* which_vectors, int* parameters, sparse_matrix_handle* a, \
            sparse_matrix_descr descr, int k0, int* k, T* e, T* xl, T* xr, T* res)
