@@ -99,6 +99,9 @@ template <class T>
 int mv_default(mv_call<T> call) {
   const sparse_format format = call.a.format;
   if (format == sparse_format::coo) return coo_mv(call);
+  // An analysis multiplies by the matrix as stored, but only for some scalars. The rest follow it.
+  const auto* swept = full_symgs_hint(call.a, call.operation);
+  if (swept && same_descriptor(swept->descr, call.descr)) call.descr.type = matrix_type::general;
   if (is_mirrored(call.descr.type)) {
     if (!is_complex<T>) call.operation = op::plain;
     return mv_def_merged(call);

@@ -383,25 +383,30 @@ TEST(symgs_analysis, serves_calls_that_overlap) {
   }
 }
 
-/// mv and dotmv with the three descriptors and scalars that an analysis can serve.
+/// mv and dotmv with the three descriptors that an analysis can serve. It serves each for one pair
+/// of scalars, and the others must get the same matrix.
 template <class T>
 void expect_products(const inspected<T>& a, sparse_matrix_descr symmetric = as_stored) {
   const auto x = integer_matrix<T>(a.arrays.rows, 1),
              start = integer_matrix<T>(a.arrays.rows, 1, 2);
+  const std::pair<T, T> scalars[] = {{1, 0}, {1, 1}, {2, 0}, {2, -1}};
   for (const sparse_matrix_descr descr : {symmetric, lower, upper}) {
-    const T beta = descr.type == 23 && descr.fill == 40 ? T{1} : T{0};
-    auto expected = times(meant_by(a.arrays, descr), x);
-    T dot{0}, found{7};
-    for (int i = 0; i < x.rows(); ++i)
-      dot += conjugate(x(i, 0)) * (expected(i, 0) += beta * start(i, 0));
+    const auto product = times(meant_by(a.arrays, descr), x);
+    for (const auto& [alpha, beta] : scalars) {
+      SCOPED_TRACE(describe("alpha", alpha, "beta", beta, descr.type, descr.fill));
+      auto expected = product;
+      T dot{0}, found{7};
+      for (int i = 0; i < x.rows(); ++i)
+        dot += conjugate(x(i, 0)) * (expected(i, 0) = alpha * product(i, 0) + beta * start(i, 0));
 
-    auto y = beta == T{0} ? matrix<T>(x.rows(), 1, not_a_number<T>) : start, y_of_dotmv = y;
-    EXPECT_EQ(layer::sparse_mv(10, T{1}, a.get(), descr, x.data(), beta, y.data()), 0);
-    EXPECT_EQ(
-        layer::sparse_dotmv(10, T{1}, a.get(), descr, x.data(), beta, y_of_dotmv.data(), &found),
-        0);
-    EXPECT_TRUE(same(y, expected) && same(y_of_dotmv, expected));
-    EXPECT_EQ(found, dot);
+      auto y = beta == T{0} ? matrix<T>(x.rows(), 1, not_a_number<T>) : start, y_of_dotmv = y;
+      EXPECT_EQ(layer::sparse_mv(10, alpha, a.get(), descr, x.data(), beta, y.data()), 0);
+      EXPECT_EQ(
+          layer::sparse_dotmv(10, alpha, a.get(), descr, x.data(), beta, y_of_dotmv.data(), &found),
+          0);
+      EXPECT_TRUE(same(y, expected) && same(y_of_dotmv, expected));
+      EXPECT_EQ(found, dot);
+    }
   }
 }
 

@@ -20,8 +20,8 @@
 /// HERMITIAN are INVALID; so are, except in COO, a unit diagonal, and a diagonal type unless y goes
 /// with the stored rows (in CSC: with the stored columns).
 ///
-/// A SYMMETRIC matrix with the fill FULL is its upper triangle. But once symgs is optimized for
-/// that descriptor, a call with alpha 1 and beta 0 may multiply by both triangles as they are
+/// A SYMMETRIC matrix with the fill FULL is its upper triangle. But once symgs is prepared for that
+/// descriptor, PLAIN calls without a hint of their own multiply by both triangles as they are
 /// stored.
 #define ZEB_SPARSE_MV(name, T, R)                                                            \
   int name(int operation, T alpha, const sparse_matrix_handle* a, sparse_matrix_descr descr, \
