@@ -122,8 +122,9 @@ class line_solver {
       rows[0] = row;
       for (int j = 1; j < n; ++j) rows[j] = row = row_after(row, j, 1, 0, u[j]);
       const double pivot = q / 4 + row.gap;
-      u[n] = pivot != 0 ? (u[n] / 4 + row.g) / pivot : may_be_singular ? 0 : fail_with(0.0);
-      for (int j = n - 1; j >= 0; --j) u[j] = rows[j].m * u[j + 1] + rows[j].g;
+      double next = pivot != 0 ? (u[n] / 4 + row.g) / pivot : may_be_singular ? 0 : fail_with(0.0);
+      u[n] = next;
+      for (int j = n - 1; j >= 0; --j) u[j] = next = rows[j].m * next + rows[j].g;
       rows += n + 1;
     }
   }
@@ -155,10 +156,11 @@ class line_solver {
 
     const double left = double{weights[u.n - 1]} * weights[u.n - 1];
     const double pivot = c / 2 + left - row.m * left, numerator = row.g * left + u[u.n];
-    u[u.n] = pivot != 0       ? sign() * (numerator / pivot)
-             : numerator == 0 ? 0
-                              : fail_with(what_.pair == dn ? double{u[u.n]} : 0.0);
-    substitute_back(u, sign() * u[u.n], sign());
+    const double last = pivot != 0       ? sign() * (numerator / pivot)
+                        : numerator == 0 ? 0
+                                         : fail_with(what_.pair == dn ? double{u[u.n]} : 0.0);
+    u[u.n] = last;
+    substitute_back(u, sign() * last, sign());
   }
 
   /// Sherman and Morrison's way: a tridiagonal system with its first and last diagonal changed is

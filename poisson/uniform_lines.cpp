@@ -189,12 +189,13 @@ class elimination {
 
 /// Whether the solutions of a line without f are waves, or nearly constant or alternating.
 /// Elimination could meet a pivot next to 0 though the line is not singular; and a float would not
-/// hold how far a diagonal is from -4.
+/// hold how far a diagonal is from -4. Below -4 the solutions grow along the line. Up to a growth
+/// of e^12, the double precision of the waves leaves a float its digits.
 template <class T>
 bool has_waves(const pl_params& block, const sweep& what, int inner, int outer) {
   if (!block.may_have_waves) return false;
   const double n = block.intervals(what.along), c = diagonal_of<T>(block, what, inner, outer);
-  return c < 0 && (c + 4) * n * n > -2;
+  return c < 0 && (c + 4) * n * n > (std::is_same_v<T, float> ? -150 : -2);
 }
 
 template <class T>

@@ -254,10 +254,17 @@ TEST(poisson_accuracy, waves_cost_no_digits_on_long_lines_and_where_they_nearly_
     const zeb_pdepl_axis y = axis(30000, 0, 30000, pair);
     expect_like_double_precision({ZEB_PDEPL_RECTANGLE, -0.07, axis(2, 0, 2, nn), y, {}}, 8);
     // Nearly alternating: a float would not hold what the diagonal is off -4.
-    expect_like_double_precision({ZEB_PDEPL_RECTANGLE, -6 - 1e-9, axis(2, 0, 2, dd), y, {}}, 8);
+    for (const double q : {-6 - 1e-9, -6 - 5e-8}) {
+      expect_like_double_precision({ZEB_PDEPL_RECTANGLE, q, axis(2, 0, 2, dd), y, {}}, 8);
+    }
   }
   const zeb_pdepl_axis ring = axis(10, 0, 10, pp);
   expect_like_double_precision({ZEB_PDEPL_BOX, -2.618, ring, ring, axis(400, 0, 400, nn)}, 400);
+  // The first rows of a line alone are nearly singular.
+  constexpr float points[] = {0, 1, 2, 3};
+  const zeb_pdepl_axis side = axis(2, 0, 2, nn);
+  check_solves<float>({ZEB_PDEPL_BOX, -1 + 1e-6, axis(3, 0, 0, dn, points), side, side});
+  check_solves<float>(sphere(-36 / (pi * pi) * (1 + 1e-6), 6));
 }
 
 TEST(poisson_accuracy, fine_bands_of_the_sphere_cost_no_digits) {
