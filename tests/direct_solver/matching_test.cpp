@@ -697,20 +697,24 @@ TEST(matching, marked_rows_follow_the_others_beside_a_penalty) {
   }
 }
 
-// Whichever of its entries is the largest.
+// Whichever of its entries is the largest, also one that couples two of them.
 TEST(matching, brings_marked_rows_and_columns_near_one) {
-  const csr_matrix<> a = wild_matrix(60, 0.3, 1);
-  const std::vector<int> marked = {3, 17, 30};
-  solver<double> s(11, a, {{ZEB_KIV_MATCHING, 1}, {ZEB_KIV_PARTIAL, 1}});
-  ASSERT_EQ(s.mark(marked).run(11), 0);
-  for (const int k : marked) {
-    double in_row = 0, in_column = 0;
-    for (int i = 0; i < a.rows; ++i) {
-      in_row = std::max(in_row, scaled_entry(s, a, k, i));
-      in_column = std::max(in_column, scaled_entry(s, a, i, k));
+  std::vector<int> marked = {3, 17};
+  for (int k = 30; k < 50; ++k) marked.push_back(k);
+  for (const int type : {11, -2}) {
+    const csr_matrix<> a = wild_matrix(60, 0.3, 1, type == -2);
+    solver<double> s(type, a, {{ZEB_KIV_MATCHING, 1}, {ZEB_KIV_PARTIAL, 1}});
+    ASSERT_EQ(s.mark(marked).run(11), 0);
+    for (const int k : marked) {
+      SCOPED_TRACE(describe(type, k));
+      double in_row = 0, in_column = 0;
+      for (int i = 0; i < a.rows; ++i) {
+        in_row = std::max(in_row, scaled_entry(s, a, k, i));
+        in_column = std::max(in_column, scaled_entry(s, a, i, k));
+      }
+      EXPECT_NEAR(std::log2(in_row), 0, 3);
+      EXPECT_NEAR(std::log2(in_column), 0, 3);
     }
-    EXPECT_NEAR(std::log2(in_row), 0, 3) << k;
-    EXPECT_NEAR(std::log2(in_column), 0, 3) << k;
   }
 }
 

@@ -23,15 +23,17 @@ struct matrix_magnitudes {
 
   bool is_marked(int row) const { return marks != nullptr && marks[row] == 1; }
 
-  /// Calls body(row, column, magnitude), from 0, for what is stored outside the marked rows and
-  /// columns. What is not finite counts as 1.
+  /// What is not finite counts as 1.
+  double size_of(int e) const { return std::isfinite(magnitude[e]) ? magnitude[e] : 1.0; }
+
+  /// Calls body(row, column, size), from 0, for what is stored outside the marked rows and columns.
   template <class Body>
   void for_each_stored(Body body) const {
     for (int row = 0; row < n; ++row) {
       if (is_marked(row)) continue;
       for (int e = ia[row] - 1; e < ia[row + 1] - 1; ++e) {
         if (is_marked(ja[e] - 1)) continue;
-        body(row, ja[e] - 1, std::isfinite(magnitude[e]) ? magnitude[e] : 1.0);
+        body(row, ja[e] - 1, size_of(e));
       }
     }
   }

@@ -14,27 +14,25 @@ void shift(const matrix_magnitudes& a, int by, double& factor) {
   factor = std::clamp(std::ldexp(factor, by), 1 / highest, highest);
 }
 
-/// Takes the largest entry of each row and column that may change half of its way to 1. Returns
-/// whether a factor has changed.
-template <class Choice>
-bool equilibrate_once(const matrix_magnitudes& a, bool is_symmetric, array<double>& scale,
-                      Choice may_change) {
-  array<double> largest(scale.size(), 0);  // In the columns, then in the rows.
-  a.for_each_entry([&](int row, int column, double magnitude) {
-    const double scaled = scale[a.n + row] * magnitude * scale[column];
-    largest[column] = std::max(largest[column], scaled);
-    largest[a.n + row] = std::max(largest[a.n + row], scaled);
-  });
-  for (int i = 0; is_symmetric && i < a.n; ++i) {
-    largest[i] = largest[a.n + i] = std::max(largest[i], largest[a.n + i]);
-  }
+/// The entry of this row with this index.
+double scaled(const matrix_magnitudes& a, const array<double>& scale, int row, int e) {
+  return scale[a.n + row] * a.size_of(e) * scale[a.ja[e] - 1];
+}
+
+double log_of_scaled(const matrix_magnitudes& a, const array<double>& scale, int row, int e) {
+  return std::log2(scale[a.n + row]) + std::log2(a.size_of(e)) + std::log2(scale[a.ja[e] - 1]);
+}
+
+/// Takes these largest entries half of their way to 1. Returns whether a factor has changed.
+bool bring_nearer_to_one(const matrix_magnitudes& a, const array<double>& largest,
+                         array<double>& factor) {
   bool has_changed = false;
-  for (int i = 0; i < std::ssize(scale); ++i) {
-    const int step = largest[i] > 0 && may_change(i % a.n) ? std::ilogb(largest[i]) / 2 : 0;
+  for (int i = 0; i < std::ssize(factor); ++i) {
+    const int step = largest[i] > 0 ? std::ilogb(largest[i]) / 2 : 0;
     if (step == 0) continue;
-    const double before = scale[i];
-    shift(a, -step, scale[i]);
-    has_changed |= scale[i] != before;
+    const double before = factor[i];
+    shift(a, -step, factor[i]);
+    has_changed |= factor[i] != before;
   }
   return has_changed;
 }
@@ -61,17 +59,15 @@ void start_marked_rows_like_others(const matrix_magnitudes& a, array<double>& sc
   }
 }
 
-/// Calls body(row, column, size) for the entries of marked rows and columns. The size is the
-/// logarithm of the scaled entry.
+/// Calls body(row, column, index) for the entries of marked rows and columns.
 template <class Body>
-void for_each_in_border(const matrix_magnitudes& a, const array<double>& scale, Body body) {
-  matrix_magnitudes whole = a;
-  whole.marks = nullptr;
-  whole.for_each_entry([&](int row, int column, double magnitude) {
-    if (!a.is_marked(row) && !a.is_marked(column)) return;
-    body(row, column,
-         std::log2(scale[a.n + row]) + std::log2(magnitude) + std::log2(scale[column]));
-  });
+void for_each_in_border(const matrix_magnitudes& a, Body body) {
+  for (int row = 0; row < a.n; ++row) {
+    for (int e = a.ia[row] - 1; e < a.ia[row + 1] - 1; ++e) {
+      const int column = a.ja[e] - 1;
+      if (a.is_marked(row) || a.is_marked(column)) body(row, column, e);
+    }
+  }
 }
 
 /// What hangs together without the marked rows is a part. All rows of one get the same number.
@@ -82,59 +78,83 @@ array<int> parts_between_marked_rows(const matrix_magnitudes& a) {
     while (part[i] != i) i = part[i] = part[part[i]];
     return i;
   };
-  a.for_each_entry([&](int row, int column, double) { part[part_of(row)] = part_of(column); });
+  a.for_each_entry([&](int row, int column, double) {
+    if (part[row] != part[column]) part[part_of(column)] = part_of(row);
+  });
   for (int i = 0; i < a.n; ++i) part[i] = part_of(i);
   return part;
 }
 
-struct border_matrix {
-  array<int> ia, ja;
-  array<double> magnitude;
+/// An entry that couples a marked row to another, by its row and its index.
+struct coupling {
+  int row, e;
 };
 
-/// The entries that have a say in the scaling of marked rows. Since a part is scaled as a whole,
+/// The couplings that have a say in the scaling of marked rows. Since a part is scaled as a whole,
 /// only its largest in each marked row and column has one. Where the rows of parts alternate, more
 /// of them stay.
-border_matrix largest_in_border(const matrix_magnitudes& a, const array<int>& part,
-                                const array<double>& scale) {
+array<coupling> largest_couplings(const matrix_magnitudes& a, const array<int>& part,
+                                  const array<double>& scale) {
   struct candidate {
     int row_part, place;
-    double scaled;
+    double size;
   };
   array<candidate> latest(a.n, {-1, 0, 0});  // In the columns of each part.
-  border_matrix border{array<int>(a.n + 1, 0), {}, {}};
-  border.ia[0] = 1;
-  matrix_magnitudes whole = a;
-  whole.marks = nullptr;
-  whole.for_each_entry([&](int row, int column, double magnitude) {
-    if (!a.is_marked(row) && !a.is_marked(column)) return;
-    const double scaled = scale[a.n + row] * magnitude * scale[column];
+  array<coupling> couplings;
+  for_each_in_border(a, [&](int row, int column, int e) {
+    if (a.is_marked(row) && a.is_marked(column)) return;
+    const double size = scaled(a, scale, row, e);
     candidate& largest = latest[part[column]];
-    if (largest.row_part == part[row]) {
-      if (largest.scaled >= scaled) return;
-      border.magnitude[largest.place] = 0;
+    if (largest.row_part != part[row]) {
+      largest = {part[row], static_cast<int>(couplings.size()), size};
+      couplings.push_back({row, e});
+    } else if (largest.size < size) {
+      largest.size = size;
+      couplings[largest.place] = {row, e};
     }
-    largest = {part[row], static_cast<int>(border.ja.size()), scaled};
-    ++border.ia[row + 1];
-    border.ja.push_back(column + 1);
-    border.magnitude.push_back(magnitude);
   });
-  std::partial_sum(border.ia.begin(), border.ia.end(), border.ia.begin());
-  return border;
+  return couplings;
+}
+
+/// The largest in each marked column, then in each marked row; 0 for the others. What couples
+/// marked rows to each other may be most of the matrix, and is read in place.
+array<double> largest_of_marked(const matrix_magnitudes& a, const array<coupling>& couplings,
+                                bool is_symmetric, const array<double>& scale) {
+  array<double> largest(scale.size(), 0);
+  const auto compare = [&](int row, int e, double& in_row) {
+    const double size = scaled(a, scale, row, e);
+    double& in_column = largest[a.ja[e] - 1];
+    in_column = std::max(in_column, size);
+    in_row = std::max(in_row, size);
+  };
+  for (const auto& [row, e] : couplings) compare(row, e, largest[a.n + row]);
+  for (int row = 0; row < a.n; ++row) {
+    if (!a.is_marked(row)) continue;
+    double in_row = largest[a.n + row];
+    for (int e = a.ia[row] - 1; e < a.ia[row + 1] - 1; ++e) {
+      if (a.is_marked(a.ja[e] - 1)) compare(row, e, in_row);
+    }
+    largest[a.n + row] = in_row;
+  }
+  for (int i = 0; i < a.n; ++i) {
+    if (!a.is_marked(i)) largest[i] = largest[a.n + i] = 0;
+    if (is_symmetric) largest[i] = largest[a.n + i] = std::max(largest[i], largest[a.n + i]);
+  }
+  return largest;
 }
 
 /// A matching leaves open by which power of two the rows of a part are raised and its columns
 /// lowered. So a marked row between two parts may be large beside one, and its column beside the
 /// other; brought near 1, both would leave next to nothing of its pivot. Here each part gets the
 /// power by which the marked rows and the marked columns are of one size beside it.
-void align_parts(const matrix_magnitudes& a, const array<int>& part, array<double>& scale) {
+void align_parts(const matrix_magnitudes& a, const array<coupling>& couplings,
+                 const array<int>& part, array<double>& scale) {
   // The largest. Where a part is coupled in one way only, the other counts as weak.
   array<double> in_rows(a.n, -weak), in_columns(a.n, -weak);
-  for_each_in_border(a, scale, [&](int row, int column, double size) {
-    if (a.is_marked(row) && a.is_marked(column)) return;
-    double& largest = a.is_marked(row) ? in_rows[part[column]] : in_columns[part[row]];
-    largest = std::max(largest, size);
-  });
+  for (const auto& [row, e] : couplings) {
+    double& largest = a.is_marked(row) ? in_rows[part[a.ja[e] - 1]] : in_columns[part[row]];
+    largest = std::max(largest, log_of_scaled(a, scale, row, e));
+  }
   for (int i = 0; i < a.n; ++i) {
     if (a.is_marked(i)) continue;
     const int by = std::lrint((in_rows[part[i]] - in_columns[part[i]]) / 2);
@@ -152,11 +172,11 @@ struct border_sizes {
 
 border_sizes border_of(const matrix_magnitudes& a, bool is_symmetric, const array<double>& scale) {
   border_sizes border;
-  for_each_in_border(a, scale, [&](int row, int column, double size) {
+  for_each_in_border(a, [&](int row, int column, int e) {
     double& largest = !a.is_marked(row)      ? border.right
                       : !a.is_marked(column) ? border.below
                                              : border.corner;
-    largest = std::max(largest, size);
+    largest = std::max(largest, log_of_scaled(a, scale, row, e));
   });
   if (is_symmetric) border.right = border.below = std::max(border.right, border.below);
   return border;
@@ -176,11 +196,17 @@ matching scaled_alike(const array<double>& factor) {
 }
 
 matching equilibrate(const matrix_magnitudes& a) {
-  matching result = scaled_alike(array<double>(a.n, 1));
+  array<double> factor(a.n, 1);
   for (int pass = 0; pass < most_passes; ++pass) {
-    if (!equilibrate_once(a, true, result.scale, [](int) { return true; })) break;
+    array<double> largest(a.n, 0);
+    a.for_each_entry([&](int row, int column, double magnitude) {
+      const double size = factor[row] * magnitude * factor[column];
+      largest[column] = std::max(largest[column], size);
+      largest[row] = std::max(largest[row], size);
+    });
+    if (!bring_nearer_to_one(a, largest, factor)) break;
   }
-  return result;
+  return scaled_alike(factor);
 }
 
 void fit_to_marked_rows(const matrix_magnitudes& a, bool is_symmetric, matching& scaling) {
@@ -209,25 +235,13 @@ void fit_to_marked_rows(const matrix_magnitudes& a, bool is_symmetric, matching&
 
 void scale_marked_rows(const matrix_magnitudes& a, bool is_symmetric, matching& scaling) {
   if (a.marks == nullptr) return;
-  matrix_magnitudes relevant = a;
-  array<int> part;
-  border_matrix border;
-  if (!is_symmetric) {
-    // Each pass takes logarithms. Those of whole dense rows would take most of the analysis.
-    part = parts_between_marked_rows(a);
-    border = largest_in_border(a, part, scaling.scale);
-    relevant.ia = border.ia.data();
-    relevant.ja = border.ja.data();
-    relevant.magnitude = border.magnitude.data();
-  }
-  matrix_magnitudes whole = relevant;
-  whole.marks = nullptr;
-  const auto is_marked = [&](int row) { return a.is_marked(row); };
-
-  start_marked_rows_like_others(a, scaling.scale);
+  array<double>& scale = scaling.scale;
+  const array<int> part = parts_between_marked_rows(a);
+  const array<coupling> couplings = largest_couplings(a, part, scale);
+  start_marked_rows_like_others(a, scale);
   for (int pass = 0; pass < most_passes; ++pass) {
-    if (!is_symmetric) align_parts(relevant, part, scaling.scale);
-    if (!equilibrate_once(whole, is_symmetric, scaling.scale, is_marked)) break;
+    if (!is_symmetric) align_parts(a, couplings, part, scale);
+    if (!bring_nearer_to_one(a, largest_of_marked(a, couplings, is_symmetric, scale), scale)) break;
   }
 }
 
