@@ -74,7 +74,7 @@ ZEB_DECLARE_ALL(ZEB_ESB_DOTMV_ANY, zeb_sparse_, _ESB_SpDOTMV_i4)
 
 /// `count` whole blocks of the DIA form, and then one of `tail_rows` unless that is 0. All arrays
 /// but `x` begin with the first block. Here too a value of 0 is no entry, and x is read only within
-/// its `cols` elements.
+/// its `cols` elements, which are at least 8.
 #define ZEB_DIA_MV_KER(name, T, R)                                           \
   void name(int count, int tail_rows, int cols, const int* block_diag_start, \
             const int* diag_offset, const T* diag_values, T alpha, T beta, const T* x, T* y)
