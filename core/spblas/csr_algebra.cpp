@@ -9,6 +9,7 @@
 
 #include "core/spblas/access.hpp"
 #include "core/spblas/dense.hpp"
+#include "core/spblas/owned_rows.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/scratch.hpp"
 
@@ -183,10 +184,12 @@ auto product_terms(csr_rows<T> a, csr_rows<T> b) {
 template <class T>
 void add(const int*, int m, int request, const int*, ZEB_CSR_A(T), T beta, ZEB_CSR_B(T),
          ZEB_CSR_RESULT(T), int& info) {
-  const auto terms = sum_terms(rows_of(a, ja, ia), beta, rows_of(b, jb, ib));
-  int columns = 0;
-  for (int i = 0; i < m; ++i) terms(i, [&](int j, T) { columns = std::max(columns, j + 1); });
-  info = assemble(terms, sparse_result<T>{request, m, columns, c, jc, ic, nzmax}, true);
+  const auto rows_of_a = rows_of(a, ja, ia), rows_of_b = rows_of(b, jb, ib);
+  const share all{0, m};
+  const int columns =
+      std::max(reach_of(rows_of_a, all).highest, reach_of(rows_of_b, all).highest) + 1;
+  info = assemble(sum_terms(rows_of_a, beta, rows_of_b),
+                  sparse_result<T>{request, m, columns, c, jc, ic, nzmax}, true);
 }
 
 template <class T>

@@ -73,9 +73,11 @@ class row_writer {
   int length_ = 0;
 };
 
+/// Were the bases compared beside the lengths, the compiler would load both at once, and wait for
+/// the two stores before it. Short rows took a fifth longer.
 template <class T>
 bool agree(const summand<T>& a, const summand<T>& b) {
-  return a.base == b.base && a.length == b.length && have_same_columns(a.length, a.cols, b.cols);
+  return a.length == b.length && have_same_columns(a.length, a.cols, b.cols) && a.base == b.base;
 }
 
 /// For rows that agree, without blocks.
