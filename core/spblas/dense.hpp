@@ -104,6 +104,8 @@ void in_panels(share columns, Body body, view<T>... operands) {
     for (; columns.end() - j >= 8; j += 8) body(panel<T, 8, true>(operands, j)...);
   }
   for (; columns.end() - j >= 4; j += 4) body(panel<T, 4, false>(operands, j)...);
+  // Two columns in one walk mostly took 0.5 to 0.7 of the time of two walks.
+  for (; columns.end() - j >= 2; j += 2) body(panel<T, 2, false>(operands, j)...);
   for (; j < columns.end(); ++j) body(panel<T, 1, true>(operands, j)...);
 }
 

@@ -6,7 +6,7 @@ namespace zeb::test {
 namespace {
 
 /// Reaches a panel of every width.
-constexpr int many_columns = 13;
+constexpr int many_columns = 15;
 
 /// What a product leaves in C. The formats differ in whether an unknown type still applies beta.
 template <class T>

@@ -61,7 +61,7 @@ TYPED_TEST(sparse_solve, follows_every_letter_in_every_format) {
   using T = TypeParam;
   const auto a = integer_sparse<T>(12, 12);
   in_every_format(every_word(),
-                  [&](const options& letters) { expect_solves(letters, a, 13, number<T>(2, -1)); });
+                  [&](const options& letters) { expect_solves(letters, a, 15, number<T>(2, -1)); });
 }
 
 /// A single row-major column still has its leading dimension, here 2 and 4.
