@@ -56,6 +56,44 @@ class strip_room {
   alignas(64) E elements_[strip_lines * piece_depth<E>];
 };
 
+/// Adds the products of one line with each of several to `sums`.
+template <class E, class F>
+void multiply_line(line_view<E> line, line_view<F> others, int count, int depth,
+                   std::int32_t* __restrict sums) {
+  // The instructions like 16 bits. The line is widened to them, and a product of bytes fits them.
+  using product = std::conditional_t<sizeof(E) == 1, std::int16_t, std::int32_t>;
+  std::int16_t elements[piece_depth<E>];
+  for (int p = 0; p < depth; ++p) elements[p] = *line.at(0, p);
+  if (others.depth_step == 1) {
+    for (int i = 0; i < count; ++i) {
+      const F* const other = others.at(i, 0);
+      std::uint32_t sum = 0;
+      for (int p = 0; p < depth; ++p) sum += wrapping(elements[p] * other[p]);
+      sums[i] += sum;
+    }
+  } else {
+    for (int p = 0; p < depth; ++p) {
+      const F* const neighbours = others.at(0, p);
+      for (int i = 0; i < count; ++i) {
+        sums[i] += wrapping(static_cast<product>(elements[p] * neighbours[i]));
+      }
+    }
+  }
+}
+
+/// Adds the product over one piece of the depth to a single row or column. To arrange a matrix in
+/// strips for one vector took up to ten times as long.
+template <class A, class B>
+void multiply_vector(line_view<A> a, line_view<B> b, gemm_extents sizes, std::int32_t* sums) {
+  const auto multiply = [=] {
+    if (sizes.rows == 1) return multiply_line(a, b, sizes.columns, sizes.depth, sums);
+    multiply_line(b, a, sizes.rows, sizes.depth, sums);
+  };
+  // For registers of 64 bytes, the compiler does up to half of one element by element. A column of
+  // 1000 bytes took nearly twice as long.
+  zeb_serv_cpu_detect() == baseline ? with_vectors_of<16>(multiply) : with_vectors_of<32>(multiply);
+}
+
 /// Adds the product over one piece of the depth to a tile.
 template <class A, class B>
 void multiply_piece(line_view<A> a, line_view<B> b, gemm_extents sizes, std::int32_t* tile) {
@@ -86,7 +124,7 @@ int threads_for(gemm_extents sizes, std::int64_t tiles) {
       std::min<double>({shares, 1.0 * tiles, 1.0 * zeb_serv_get_max_threads()}));
 }
 
-/// Calls finish(rows, columns, tile) with the bare product of every tile, on several threads.
+/// Calls finish(rows, columns, tile, ld) with the bare product of every tile, on several threads.
 template <class A, class B, class Finish>
 void multiply_by_tiles(line_view<A> a, line_view<B> b, gemm_extents sizes, Finish finish) {
   const int row_tiles = blocks_for(sizes.rows, tile_edge);
@@ -98,12 +136,16 @@ void multiply_by_tiles(line_view<A> a, line_view<B> b, gemm_extents sizes, Finis
       const share rows = nth_block(static_cast<int>(index % row_tiles), tile_edge, sizes.rows);
       const share columns =
           nth_block(static_cast<int>(index / row_tiles), tile_edge, sizes.columns);
-      std::fill_n(tile, tile_edge * round_up(columns.count, strip_lines), 0);
+      const bool is_vector =
+          std::min(rows.count, columns.count) == 1 && !a.in_strips && !b.in_strips;
+      const auto multiply = is_vector ? multiply_vector<A, B> : multiply_piece<A, B>;
+      const int ld = is_vector ? rows.count : tile_edge;
+      std::fill_n(tile, ld * round_up(columns.count, strip_lines), 0);
       for_each_block(sizes.depth, piece_depth<A>, [&](share depth) {
-        multiply_piece(a.from(rows.first, depth.first), b.from(columns.first, depth.first),
-                       {rows.count, columns.count, depth.count}, tile);
+        multiply(a.from(rows.first, depth.first), b.from(columns.first, depth.first),
+                 {rows.count, columns.count, depth.count}, tile);
       });
-      finish(rows, columns, tile);
+      finish(rows, columns, tile, ld);
     }
   });
 }
@@ -111,9 +153,9 @@ void multiply_by_tiles(line_view<A> a, line_view<B> b, gemm_extents sizes, Finis
 template <class A, class B>
 void multiply_blocks(const gemm_int_operand_desc& a, const gemm_int_operand_desc& b, bool add_to_c,
                      const gemm_int_operand_desc& c) {
-  const auto store = [&](share rows, share columns, const std::int32_t* tile) {
+  const auto store = [&](share rows, share columns, const std::int32_t* tile, int ld) {
     for (int j = 0; j < columns.count; ++j) {
-      const std::int32_t* const sums = at(tile, tile_edge, 0, j);
+      const std::int32_t* const sums = at(tile, ld, 0, j);
       std::int32_t* const column = c.at<std::int32_t>(rows.first, columns.first + j);
       for (int i = 0; i < rows.count; ++i) {
         column[i] =
@@ -146,11 +188,12 @@ void integer_gemm(char transa, char transb, const char* offsetc, int m, int n, i
   const line_view<A> a_rows = lines_of<A>(gemm_side::a, left);
   const line_view<B> b_columns = lines_of<B>(gemm_side::b, right);
   multiply_by_tiles(
-      a_rows, b_columns, {m, n, k}, [&](share rows, share columns, const std::int32_t* tile) {
+      a_rows, b_columns, {m, n, k},
+      [&](share rows, share columns, const std::int32_t* tile, int ld) {
         std::int32_t row_sums[tile_edge] = {}, column_sums[tile_edge] = {};
         if (bo != 0) add_line_sums(a_rows.from(rows.first, 0), rows.count, k, row_sums);
         if (ao != 0) add_line_sums(b_columns.from(columns.first, 0), columns.count, k, column_sums);
-        finish_tile(scaling, {tile, tile_edge, row_sums, column_sums},
+        finish_tile(scaling, {tile, ld, row_sums, column_sums},
                     result.block(rows.first, columns.first, rows.count, columns.count));
       });
 }

@@ -158,8 +158,13 @@ ZEB_TYPED_SUITE(integer_gemm, families);
 
 TYPED_TEST(integer_gemm, follows_its_definition_in_every_mix_of_layouts) {
   for (const char* options : {"Nt", "cn"}) {
-    for (const gemm_extents sizes :
-         {gemm_extents{1, 1, 1}, {149, 53, 23}, {1160, 2, 5}, {3, 1160, 16}, {19, 5, 1031}}) {
+    for (const gemm_extents sizes : {gemm_extents{1, 1, 1},
+                                     {149, 53, 23},
+                                     {1160, 2, 5},
+                                     {3, 1160, 16},
+                                     {19, 5, 1031},
+                                     {1, 150, 517},
+                                     {150, 1, 517}}) {
       problem<TypeParam>(options, sizes).expect_exact(scalar_cases, every_form);
     }
   }
