@@ -3,7 +3,6 @@
 #include "zeb_core/lapack/reductions.hpp"
 
 #include <array>
-#include <numeric>
 #include <vector>
 
 #include "tests/lapack/storage.hpp"
@@ -194,27 +193,41 @@ matrix<T> diagonal_matrix(const std::vector<real_t<T>>& d) {
 
 ZEB_TYPED_SUITE(divide_and_conquer, all_types);
 
-TYPED_TEST(divide_and_conquer, diagonalises_a_tridiagonal_matrix) {
+/// Only the order 1 needs the last integer of the workspace.
+TYPED_TEST(divide_and_conquer, diagonalises_a_tridiagonal_matrix_in_the_least_workspace) {
   using T = TypeParam;
-  constexpr int n = 60;
-  std::vector<real_t<T>> d(n), e(n - 1, 1), work(8 * n * n);
-  std::iota(d.begin(), d.end(), 0);
-  const auto a =
-      matrix<T>(n, n).fill([](int i, int j) { return i == j ? i : std::abs(i - j) == 1; });
-  matrix<T> q = identity<T>(n), qstore(n, n);
-  std::vector<int> iwork(n * n);
-  int info = 77;
-  const auto solve = [&](auto... icompq) {
-    layer::laed0(icompq..., n, n, d.data(), e.data(), q.data(), q.ld(), qstore.data(), qstore.ld(),
-                 work.data(), iwork.data(), &info);
-  };
-  if constexpr (is_complex<T>) {
-    solve();
-  } else {
-    solve(2);
+  constexpr int qsiz = 70;
+  for (const int n : {1, 60}) {
+    // Hardly anything is deflated, which would spare workspace.
+    const auto diagonal = [](int i) { return real_t<T>(i + 1) / 16; };
+    const auto a = matrix<T>(qsiz, qsiz).fill([&](int i, int j) -> T {
+      if (i >= n || j >= n) return 0;
+      return i == j ? diagonal(i) : std::abs(i - j) == 1;
+    });
+    const auto solve = [&](int reals, int integers, auto... icompq) {
+      std::vector<real_t<T>> d(n), e(n - 1, 1);
+      for (int i = 0; i < n; ++i) d[i] = diagonal(i);
+      auto q = matrix<T>(qsiz, n).fill([](int i, int j) { return i == j; });
+      matrix<T> qstore(qsiz, n);
+      matrix<real_t<T>> work(reals, 1);
+      matrix<int> iwork(integers, 1);
+      int info = 77;
+      layer::laed0(icompq..., qsiz, n, d.data(), e.data(), q.data(), q.ld(), qstore.data(),
+                   qstore.ld(), work.data(), iwork.data(), &info);
+      EXPECT_EQ(info, 0);
+      EXPECT_TRUE(work.frame_intact() && iwork.frame_intact()) << n;
+      EXPECT_TRUE(close(transformed(q, diagonal_matrix<T>(d), 'C', q), a, 50));
+    };
+    const int lg = n == 1 ? 0 : 6;
+    const int reals = 1 + 3 * n + 2 * n * lg + n * n + 2 * qsiz * n;
+    const int integers = 7 + 6 * n + 5 * n * lg;
+    if constexpr (is_complex<T>) {
+      solve(reals, integers);
+    } else {
+      solve(reals, integers, 1);
+      solve(4 * n + n * n, 3 + 5 * n, 2);
+    }
   }
-  EXPECT_EQ(info, 0);
-  EXPECT_TRUE(close(transformed(q, diagonal_matrix<T>(d), 'C', q), a, 50));
 }
 
 ZEB_TYPED_SUITE(rank_one_update, real_types);

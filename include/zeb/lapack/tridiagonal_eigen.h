@@ -19,9 +19,9 @@ ZEB_DECLARE_REAL(ZEB_STEIN, zeb_lapack_, stein)
 /// identity and becomes those of the tridiagonal one (2). The complex members do what 1 does.
 /// e is destroyed, and qstore is work of n columns for icompq 1.
 ///
-/// With lg the least integer for which 2^lg >= n, work (or rwork) holds 1 + 3 n + 2 n lg + 3 n^2
-/// elements and iwork 6 + 6 n + 5 n lg; for icompq 2, 4 n + n^2 and 3 + 5 n will do. A positive
-/// info says that an eigenvalue did not converge.
+/// With lg the least integer for which 2^lg >= n, work (or rwork) holds 1 + 3 n + 2 n lg + n^2 +
+/// 2 n max(n, qsiz) elements and iwork 7 + 6 n + 5 n lg; for icompq 2, 4 n + n^2 and 3 + 5 n will
+/// do. A positive info says that an eigenvalue did not converge.
 #define ZEB_LAED0_REAL(name, T, R)                                                              \
   void name(const int* icompq, const int* qsiz, const int* n, R* d, R* e, T* q, const int* ldq, \
             T* qstore, const int* ldqs, R* work, int* iwork, int* info)
