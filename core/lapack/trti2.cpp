@@ -1,4 +1,5 @@
-/// The inverse of a diagonal block, by halves: nearly all the work is done by triangular solves.
+/// The inverse of a triangle, by halves: nearly all the work is done by triangular products and
+/// solves.
 
 #include "core/openblas.hpp"
 #include "zeb/blas.hpp"
@@ -15,8 +16,8 @@ namespace {
 /// The largest order that is inverted column by column.
 constexpr int small_order = 16;
 
-/// From here on the solves are the layer's. With serial ones, ?trtri of order 2000 gains a factor
-/// of 2.6 on 8 threads instead of 3.3.
+/// From here on the products and solves are the layer's. Threads draw level at orders of 400 to
+/// 600, or at 200 for complex elements.
 template <class T>
 constexpr int least_parallel_order = is_complex<T> ? 200 : 400;
 
@@ -31,21 +32,22 @@ void invert_by_halves(char uplo, char diag, int n, T* a, int lda) {
   const share rows = uplo == 'U' ? leading : trailing, columns = uplo == 'U' ? trailing : leading;
   const auto diagonal = [&](share part) { return at(a, lda, part.first, part.first); };
 
-  // The block that couples the halves is divided by both of them, while they are not yet inverted.
+  // One half multiplies the block between them by its inverse, the other divides it. Divisions from
+  // both sides would leave neither residual small.
   T* const coupling = at(a, lda, rows.first, columns.first);
-  const auto divide_with = [&](auto solve) {
-    solve('L', uplo, 'N', diag, rows.count, columns.count, T{-1}, diagonal(rows), lda, coupling,
-          lda);
+  const auto couple = [&](auto multiply, auto solve) {
+    multiply('L', uplo, 'N', diag, rows.count, columns.count, T{-1}, diagonal(rows), lda, coupling,
+             lda);
     solve('R', uplo, 'N', diag, rows.count, columns.count, T{1}, diagonal(columns), lda, coupling,
           lda);
   };
+  invert_by_halves(uplo, diag, rows.count, diagonal(rows), lda);
   if (n >= least_parallel_order<T>) {
-    divide_with(layer::trsm);
+    couple(layer::trmm, layer::trsm);
   } else {
-    divide_with(trsm);
+    couple(trmm, trsm);
   }
-  invert_by_halves(uplo, diag, leading.count, diagonal(leading), lda);
-  invert_by_halves(uplo, diag, trailing.count, diagonal(trailing), lda);
+  invert_by_halves(uplo, diag, columns.count, diagonal(columns), lda);
 }
 
 template <class T>

@@ -33,13 +33,6 @@ int always(const question&) {
   return value;
 }
 
-/// Two blocks beat three to eight by up to 1.3 from order 1000 on; threads pay from about 400 on,
-/// or 200 for complex elements.
-int inverse_block_size(const question& q) {
-  const bool complex = q.precision == 'C' || q.precision == 'Z';
-  return q.n1 < (complex ? 200 : 400) ? 1 : blocks_for(q.n1, 2);
-}
-
 /// Blocks gain 1.3 to 2 at orders 200 and 1000, but lose 5 to 15% in double complex.
 int packed_reduction_block_size(const question& q) { return q.precision == 'Z' ? 1 : 32; }
 
@@ -92,7 +85,9 @@ constexpr tuning table[] = {
      }},
 
     // Triangular inverse and packed reductions
-    {"TRTRI", block_size, inverse_block_size},
+    // The driver divides its blocks from both sides, which costs an ill-conditioned triangle many
+    // digits. The core's routine keeps them, and goes parallel by itself.
+    {"TRTRI", block_size, always<1>},
     {"SPTRD HPTRD", block_size, packed_reduction_block_size},
 
     // QR and the use of its Q

@@ -88,6 +88,25 @@ TYPED_TEST(trtri, agrees_with_lapack_at_the_cores_own_block_sizes) {
   for (const int n : {16, 17, 100, 801}) expect_each_inverse<TypeParam>(n);
 }
 
+TEST(trtri_accuracy, lasts_for_the_factor_of_a_smooth_covariance) {
+  for (const int n : {60, 420}) {
+    for (const char uplo : {'U', 'L'}) {
+      auto covariance = matrix<double>(n, n).fill([n](int i, int j) {
+        const double distance = double(i - j) / (n - 1);
+        return std::exp(-50 * distance * distance) + (i == j ? 1e-10 : 0);
+      });
+      int info = 77;
+      layer::potrf(uplo, n, covariance.data(), covariance.ld(), &info);
+      ASSERT_EQ(info, 0);
+      const auto factor = triangle_of(uplo, covariance);
+      auto inverse = factor;
+      EXPECT_EQ(invert(uplo, 'N', inverse), 0);
+      EXPECT_LT(relative_error(product('N', inverse, 'N', factor), identity<double>(n)), 1e-9)
+          << describe(uplo, n);
+    }
+  }
+}
+
 TYPED_TEST(trtri, names_the_first_zero_on_the_diagonal_and_changes_nothing) {
   using T = TypeParam;
   auto a = stored_triangle<T>('L', 'N', 6);

@@ -12,7 +12,8 @@ core/dft/compute.cpp zeb_dft_?1d_via_2d_b           # parallel on purpose
 core/dft/compute.cpp zeb_dft_?1d_via_2d_f
 core/direct_solver/ordering/steps.cpp zeb_kiv_metis_mlevelnesteddissection_vortane  # recursion
 core/lapack/tridiagonal_reduction.cpp zeb_lapack_?latrd  # parallel on purpose
-core/lapack/trti2.cpp zeb_blas_?trsm                # parallel on purpose
+core/lapack/trti2.cpp zeb_blas_?trmm                # parallel on purpose
+core/lapack/trti2.cpp zeb_blas_?trsm
 core/trans/imatcopy.cpp zeb_trans_zeb_?imatcopy_square_t_par  # a hook
 END
 )
@@ -22,6 +23,6 @@ calls_up() {
     !sub(/.*zeb_core\.dir\/(\.\/)?core\//, "core/") { if ($(NF - 1) != "U") above[$NF]; next }
     $(NF - 1) == "U" && $NF !~ services { calls[$1 " " $NF] = $NF }
     END { for (call in calls) if (calls[call] in above) print call }' |
-    sed -E 's/\.o: / /; s/_[sdcz](1d|gemm|trsm|latrd|imatcopy)/_?\1/' | LC_ALL=C sort -u
+    sed -E 's/\.o: / /; s/_[sdcz](1d|gemm|trmm|trsm|latrd|imatcopy)/_?\1/' | LC_ALL=C sort -u
 }
 expect "$exceptions" calls_up

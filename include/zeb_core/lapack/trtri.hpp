@@ -8,7 +8,7 @@
 #include "zeb_core/argument_checks.hpp"
 
 /// zeb_lapack_?trti2: checks its arguments, but does not look for zeros on the diagonal. A large
-/// triangle may go parallel, through the layer's ?trsm.
+/// triangle may go parallel, through the layer's ?trmm and ?trsm.
 ZEB_DECLARE_ALL(ZEB_TRTRI, zeb_lapack_, trti2)
 
 namespace zeb::core {
