@@ -77,9 +77,12 @@ struct triangular_call {
   }
 };
 
-/// Halves the triangle until the tiled product can work in place.
-void multiply_by_halves(const triangular_call<double>& call, double alpha) {
-  if (call.order() <= tiled_depth_limit) {
+/// Halves the triangle until the loops, or the tiled product of doubles, can work in place.
+template <class T>
+void multiply_by_halves(const triangular_call<T>& call, T alpha) {
+  if constexpr (is_complex<T>) {
+    if (call.order() <= small_depth_limit) return call.by_loops(false, alpha);
+  } else if (call.order() <= tiled_depth_limit) {
     factor left = factor::triangular(call.uplo, call.transa, call.diag, call.a, call.lda),
            right = factor::general('N', call.b, call.ldb);
     if (!call.is_left()) std::swap(left, right);
@@ -98,14 +101,12 @@ void trmm_kernel(char side, char uplo, char transa, char diag, int m, int n, T a
   if (m == 0 || n == 0) return;
   const triangular_call<T> call{side, uplo, transa, diag, m, n, a, lda, b, ldb};
   if (alpha != T{0} && call.is_valid()) {
-    // With AVX-512 the loops win on complex triangles of any size they can hold, by 1.1 to 1.9.
-    if (std::max(m, n) <= tiny || (is_complex<T> && std::min(m, n) >= tiny &&
-                                   call.order() <= small_depth_limit && has_avx512())) {
-      return call.by_loops(false, alpha);
-    }
-    if constexpr (std::is_same_v<T, double>) {
-      if (call.order() >= 96 && tiles_pay(m, n, call.order()))
-        return multiply_by_halves(call, alpha);
+    if (std::max(m, n) <= tiny) return call.by_loops(false, alpha);
+    if constexpr (!std::is_same_v<T, float>) {
+      // With AVX-512 the loops win on complex triangles, by 1.1 to 2.
+      const bool pays = is_complex<T> ? std::min(m, n) >= tiny && has_avx512()
+                                      : call.order() >= 96 && tiles_pay(m, n, call.order());
+      if (pays) return multiply_by_halves(call, alpha);
     }
   }
   openblas::trmm(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
