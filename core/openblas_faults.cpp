@@ -1,10 +1,11 @@
-/// The routines of OpenBLAS that stray outside their arrays or lose a NaN, mended for every caller
-/// inside the core, LAPACK among them. The linker sends the calls of a `__wrap_` name and of the
-/// scaling kernels here (cmake/openblas.cmake); the other definitions take the place of the
-/// archive's own.
+/// The routines of OpenBLAS that stray outside their arrays, or lose a NaN or a norm, mended for
+/// every caller inside the core, LAPACK among them. The linker sends the calls of a `__wrap_` name
+/// and of the scaling kernels here (cmake/openblas.cmake); the other definitions take the place of
+/// the archive's own.
 
 #include <algorithm>
 #include <climits>
+#include <cstdlib>
 #include <span>
 
 #include "core/blas/small_blocks.hpp"
@@ -74,6 +75,21 @@ ZEB_CLONED void multiply_each(std::ptrdiff_t n, Factor alpha, T* x, std::ptrdiff
   }
 }
 
+/// Adds the squares of x to scale^2 sumsq. LAPACK's own takes scale^2 by itself, and forgets what
+/// came before where that underflows. Zeros make it raise a scale of 0 to 1, which hides what is
+/// small.
+template <class T>
+void add_squares(int n, const T* x, int incx, real_t<T>& scale, real_t<T>& sumsq) {
+  const auto norm = nrm2(n, x, std::abs(incx)), larger = std::max(norm, scale);
+  if (norm == 0) return;
+  const auto square = [larger](auto part) {
+    const auto ratio = part == larger ? 1 : part / larger;  // Infinities have no quotient.
+    return ratio * ratio;
+  };
+  sumsq = square(norm) + square(scale) * sumsq;
+  scale = larger;
+}
+
 /// x := alpha x. Only a true 0 clears what x holds; most kernels of OpenBLAS take a NaN for one.
 template <class T>
 void scale(std::ptrdiff_t n, T alpha, T* x, std::ptrdiff_t incx) {
@@ -133,6 +149,12 @@ ZEB_FOR_COMPLEX_TYPES(ZEB_MEND_KERNELS)
     zeb_blas_##p##hemv(uplo, n, alpha, a, lda, x, incx, beta, y, incy); \
   }
 ZEB_FOR_COMPLEX_TYPES(ZEB_REPLACE_KERNELS)
+
+#define ZEB_REPLACE_LASSQ(p, T, R)                                                           \
+  extern "C" void p##lassq_(const int* n, const T* x, const int* incx, R* scale, R* sumsq) { \
+    zeb::core::add_squares(*n, x, *incx, *scale, *sumsq);                                    \
+  }
+ZEB_FOR_ALL_TYPES(ZEB_REPLACE_LASSQ)
 
 #define ZEB_REPLACE_SYMV(p, T, R)                                        \
   extern "C" ZEB_SYMV(p##symv_, T, R) noexcept {                         \

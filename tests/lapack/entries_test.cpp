@@ -3,6 +3,7 @@
 
 #include <array>
 #include <climits>
+#include <cmath>
 #include <tuple>
 #include <vector>
 
@@ -245,6 +246,20 @@ TYPED_TEST(norms, of_general_symmetric_and_hermitian_matrices) {
   EXPECT_EQ(layer::lange('i', 2, 2, a.data(), a.ld(), work), 15);
   EXPECT_EQ(layer::lansy('I', 'U', 2, a.data(), a.ld(), work), 7);
   EXPECT_EQ(layer::lanhe('O', 'l', 2, a.data(), a.ld(), work), is_complex<T> ? 13 : 15);
+}
+
+TYPED_TEST(norms, of_elements_whose_squares_are_far_from_one) {
+  using T = TypeParam;
+  constexpr bool single = std::is_same_v<real_t<T>, float>;
+  for (const int exponent : {single ? 51 : 485, single ? -64 : -512, single ? -80 : -540}) {
+    const real_t<T> size = std::ldexp(real_t<T>{1}, exponent);
+    const matrix<T> full(4, 4, T{size});
+    const auto diagonal = matrix<T>(4, 4).fill([&](int i, int j) { return T(i == j ? size : 0); });
+    real_t<T> work[4];
+    EXPECT_NEAR(layer::lange('F', 4, 4, full.data(), full.ld(), work) / size, 4, 1e-5);
+    EXPECT_NEAR(layer::lansy('F', 'U', 4, full.data(), full.ld(), work) / size, 4, 1e-5);
+    EXPECT_NEAR(layer::lanhe('F', 'U', 4, diagonal.data(), diagonal.ld(), work) / size, 2, 1e-5);
+  }
 }
 
 }  // namespace
