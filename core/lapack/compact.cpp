@@ -4,6 +4,7 @@
 #include "zeb_core/lapack/compact.hpp"
 
 #include <algorithm>
+#include <utility>
 
 #include "core/compact.hpp"
 #include "zeb_core/define.hpp"
@@ -47,8 +48,40 @@ auto factor_lu(int m, int n, const view<lanes<T, width>>& a) {
   return singular;
 }
 
-/// inverse(U) inverse(L), in place: each of the three passes overwrites an element only when no
-/// later one of that pass needs it.
+/// The longest column that `divide_by_l` sets aside.
+constexpr int most_rows_on_stack = 128;
+
+/// X := X inverse(L), with X upper triangular at first and L below it. Each column of L gives way
+/// to one of X.
+template <class T, int width>
+void divide_by_l(int n, const view<lanes<T, width>>& a) {
+  lanes<T, width> l[most_rows_on_stack];
+  for (int j = n - 2; j >= 0; --j) {
+    for (int k = j + 1; k < n; ++k) l[k] = std::exchange(a(k, j), T{0});
+    for (int i = 0; i < n; ++i) {
+      auto sum = a(i, j);
+      for (int k = j + 1; k < n; ++k) sum -= a(i, k) * l[k];
+      a(i, j) = sum;
+    }
+  }
+}
+
+/// The same without a column aside. With inverse(L) formed first, neither residual of the inverse
+/// is small, which costs an ill-conditioned matrix some digits. L gives way to I - inverse(L).
+template <class T, int width>
+void multiply_by_inverse_of_l(int n, const view<lanes<T, width>>& a) {
+  const lanes<T, width> zero = T{0};
+  for (int j = 0; j < n; ++j) {
+    for (int i = j + 1; i < n; ++i) a(i, j) = less_products(a(i, j), a, i, j, j + 1, i);
+  }
+  for (int i = 0; i < n; ++i) {
+    for (int j = 0; j < i; ++j) a(i, j) = less_products(zero, a, i, j, i, n);
+    for (int j = i; j < n; ++j) a(i, j) = less_products(a(i, j), a, i, j, j + 1, n);
+  }
+}
+
+/// inverse(U) inverse(L), in place: each pass overwrites an element only when no later one of that
+/// pass needs it.
 template <class T, int width>
 auto invert_lu(int n, const view<lanes<T, width>>& a) {
   using element = lanes<T, width>;
@@ -59,15 +92,7 @@ auto invert_lu(int n, const view<lanes<T, width>>& a) {
     a(j, j) = element(T{1}) / a(j, j);
     for (int i = 0; i < j; ++i) a(i, j) = less_products(zero, a, i, j, i, j) * a(j, j);
   }
-  for (int j = 0; j < n; ++j) {
-    for (int i = j + 1; i < n; ++i) a(i, j) = less_products(-a(i, j), a, i, j, j + 1, i);
-  }
-  for (int i = 0; i < n; ++i) {
-    for (int j = 0; j < n; ++j) {
-      const element by_unit_diagonal = i <= j ? a(i, j) : zero;
-      a(i, j) = -less_products(-by_unit_diagonal, a, i, j, std::max(i, j + 1), n);
-    }
-  }
+  n <= most_rows_on_stack ? divide_by_l(n, a) : multiply_by_inverse_of_l(n, a);
   return singular;
 }
 

@@ -1,5 +1,7 @@
 #include "tests/support/compact.hpp"
 
+#include <cmath>
+
 #include "tests/support/dense.hpp"
 #include "tests/support/instruction_sets.hpp"
 #include "zeb/lapack.h"
@@ -92,6 +94,37 @@ TYPED_TEST(compact, inverse_follows_from_the_factors_and_a_singular_matrix_spoil
     const auto inverses = batch.unpacked();
     for (int i = 0; i < 17; ++i) {
       EXPECT_TRUE(close(product('N', a[i], 'N', inverses[i]), identity<T>(n), 6)) << i;
+    }
+  });
+}
+
+TYPED_TEST(compact, inverse_of_a_large_order_needs_no_column_aside) {
+  using T = TypeParam;
+  const int n = 130;
+  const auto a = one_for_each_seed([&](int seed) { return dominant_matrix<T>(n, n, seed); });
+  compact_batch<T> batch({ZEB_COLUMN_MAJOR, zeb_blas_get_format_compact()}, a);
+  EXPECT_EQ(batch.getrfnp(), 0);
+  EXPECT_EQ(batch.getrinp(), 0);
+  const auto last = batch.unpacked().back();
+  EXPECT_TRUE(close(product('N', a.back(), 'N', last), identity<T>(n), 6));
+}
+
+TEST(compact_accuracy, inverse_lasts_for_a_smooth_covariance) {
+  const int n = 24;
+  on_each_storage_and_instruction_set([&](compact_storage storage) {
+    const auto a = one_for_each_seed([&](int seed) {
+      return matrix<double>(n, n).fill([&](int i, int j) {
+        const double distance = double(i - j) / (n - 1);
+        return std::exp(-(5 + seed) * distance * distance) + (i == j ? 1e-10 : 0);
+      });
+    });
+    compact_batch<double> batch(storage, a);
+    EXPECT_EQ(batch.getrfnp(), 0);
+    EXPECT_EQ(batch.getrinp(), 0);
+    const auto inverses = batch.unpacked();
+    for (int i = 0; i < matrix_count; ++i) {
+      EXPECT_LT(relative_error(product('N', inverses[i], 'N', a[i]), identity<double>(n)), 1e-4)
+          << i;
     }
   });
 }
