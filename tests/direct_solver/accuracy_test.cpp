@@ -1245,7 +1245,7 @@ TEST(accuracy, a_weak_ground_is_no_rounding) {
     double strong, weak;
     std::vector<double> units;
     double growth;
-  } cases[] = {{1, 0x1p-28, {1e-2, 1e-6, 1e2}, 1e-5}, {1e6, 1e-6, {1, 1, 1, 1, 1, 1}, 1e5}};
+  } cases[] = {{1, 0x1p-28, {1e-2, 1e-6, 1e-6}, 1e-5}, {1e6, 1e-6, {1, 1, 1, 1, 1, 1}, 1e5}};
   for (const auto& c : cases) {
     const int nodes = static_cast<int>(c.units.size());
     std::vector<conductor> chain = {{0, ground, c.weak}};

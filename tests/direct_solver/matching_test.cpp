@@ -735,6 +735,24 @@ bool share_a_supernode(const solver<double>& analysed, int i, int j) {
   return state.column_super[state.iperm[i] - 1] == state.column_super[state.iperm[j] - 1];
 }
 
+// Small integers are exact, and in a smooth ill-conditioned matrix their rounding costs digits.
+TEST(matching, scaling_rounds_no_entry_where_no_row_moves) {
+  const csr_matrix<> bending = matrix_where(40, [](int i, int j) {
+    constexpr double stencil[] = {6, -4, 1};
+    const int distance = std::abs(i - j);
+    return distance < 3 ? stencil[distance] : 0;
+  });
+  for (const int type : {-2, 11}) {
+    solver<double> s(type, bending, matched);
+    ASSERT_EQ(s.run(11), 0);
+    for (const double factor : s.state().scale) {
+      int exponent;
+      EXPECT_EQ(std::frexp(factor, &exponent), 0.5) << describe(type);
+    }
+    EXPECT_NEAR(scaled_entry(s, bending, 9, 9), 1, 0.5) << describe(type);
+  }
+}
+
 TEST(symmetric_matching, scales_both_sides_alike_and_moves_no_row) {
   const csr_matrix<> a = wild_matrix(200, 0.05, 3, true);
   solver<double> s(-2, a, matched);

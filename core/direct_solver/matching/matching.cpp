@@ -156,6 +156,14 @@ double centring_shift(const matrix_magnitudes& a, const assignment& logs) {
   return low > high ? 0 : -std::round((low + high) / 2);
 }
 
+/// Where no row moves, the factors become powers of two, which round no entry. Others cost the
+/// fourth differences of 2500 values two digits.
+void round_if_all_stay(const matrix_magnitudes& a, matching& result) {
+  const bool has_moved = !std::ranges::is_sorted(result.match_perm);
+  if (has_moved || !result.partner.empty() || a.marks != nullptr) return;
+  for (double& factor : result.scale) factor = std::exp2(std::round(std::log2(factor)));
+}
+
 array<double> scaled_diagonal(const matrix_magnitudes& a, const array<double>& factor) {
   array<double> diagonal(a.n, 0);
   a.for_each_entry([&](int row, int column, double magnitude) {
@@ -180,6 +188,7 @@ std::optional<matching> match_unsymmetric(const matrix_magnitudes& a) {
     column_factor[i] = factor_of(a, logs->column_price[i] - shift);
     row_factor[i] = factor_of(a, logs->row_price[i] + shift);
   }
+  round_if_all_stay(a, result);
   return result;
 }
 
@@ -195,6 +204,7 @@ std::optional<matching> match_symmetric(const matrix_magnitudes& a) {
   const array<double> diagonal = scaled_diagonal(a, factor);
   result.partner = pairs_in_cycles(logs->column_of_row, diagonal, least_good);
   if (!result.partner.empty()) pair_fluxes_in_trees(a, factor, diagonal, result.partner);
+  round_if_all_stay(a, result);
   return result;
 }
 

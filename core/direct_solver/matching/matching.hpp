@@ -53,7 +53,8 @@ struct matrix_magnitudes {
 struct matching {
   /// Row j of the matched matrix is row match_perm(j), from 1. The identity for a symmetric one.
   array<int> match_perm;
-  /// The factors of the n columns, then those of the n rows, as the caller numbers them.
+  /// The factors of the n columns, then those of the n rows, as the caller numbers them. Rounded
+  /// to powers of two if no row moves, none is paired and none is marked.
   array<double> scale;
   /// For each row, from 0, the one that must share its supernode, or -1. Empty without pairs.
   array<int> partner;
