@@ -48,11 +48,16 @@ int worthwhile_iterations(const linear_operator<T>& op, int basis_size, const in
   // The whole basis takes 260 MB in double precision.
   constexpr int longest = 2000;
   const int n = op.length(), limit = parameters[ZEB_SPARSE_EV_ITERATIONS];
-  if (op.factor() != nullptr || parameters[ZEB_SPARSE_EV_BASIS] != 0 || n > longest) return limit;
+  if (parameters[ZEB_SPARSE_EV_BASIS] != 0 || n > longest) return limit;
+  // What seems complex at the end is refused, though further restarts may show it to be real.
+  const bool is_pencil = op.factor() != nullptr;
+  if (is_pencil && !is_symmetric_matrix<T>(op.matrix())) return limit;
   // A unit took 0.05 to 0.15 ns on one thread, in restarts and in whole bases of orders from 400 to
-  // 2000, with few entries in a row and with full rows.
+  // 2000, with few entries in a row and with full rows; with a pencil, whose new columns take a
+  // solve with B, it took 0.1 to 0.8 ns for orders from 300 to 1400.
+  const double new_column = is_pencil ? op.entries() + 100.0 * n : 12.0 * op.entries();
   const auto price = [&](double columns, double new_columns) {
-    return columns * columns * (n + 3 * columns) + 12 * new_columns * op.entries();
+    return columns * columns * (n + 3 * columns) + new_columns * new_column;
   };
   const double iterations = price(n, n) / price(basis_size, basis_size / 2);
   // The default limit of 10000 leaves room for the whole basis.

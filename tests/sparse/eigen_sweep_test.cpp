@@ -631,10 +631,14 @@ TEST(krylov_schur, costly_restarts_give_way_to_a_whole_basis) {
   const thread_override serial(1);
   const auto value = [](int i) { return i < 2 ? 0 : std::pow(10, (i - 2) * 7 / 57.0 - 7); };
   const stored_matrix a(diagonal<double>(60, value)),
-      root(diagonal<double>(60, [=](int i) { return std::sqrt(value(i)); }));
-  for (const bool is_gram : {false, true}) {
+      root(diagonal<double>(60, [=](int i) { return std::sqrt(value(i)); })),
+      unit(diagonal<double>(60, [](int) { return 1; }));
+  for (const std::string problem : {"ev", "gv", "svd"}) {
+    SCOPED_TRACE(problem);
     eigen_run<double> run(krylov_schur, "S", 3, 60);
-    const auto solve = [&] { return is_gram ? run.svd(root, "R") : run.ev(a); };
+    const auto solve = [&] {
+      return problem == "ev" ? run.ev(a) : problem == "gv" ? run.gv(a, unit) : run.svd(root, "R");
+    };
     // The caller's own limit and basis are kept to.
     for (const auto& [iterations, basis] : {std::pair(5, 0), std::pair(100, 28)}) {
       run.parameters[ZEB_SPARSE_EV_ITERATIONS] = iterations;

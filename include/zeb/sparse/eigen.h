@@ -46,9 +46,10 @@ enum sparse_ev_params {
   /// A zeb_sparse_ev_method.
   ZEB_SPARSE_EV_METHOD = 2,
   /// K. The columns of the basis; 0 chooses about 2 k0. A short one may miss copies of multiple
-  /// values, and below k0 + 3 it may never converge. Up to order 2000, 0 also lets ev and svd
-  /// take a basis of the whole space, once restarts have cost more than that, or after 9999 of
-  /// them. It needs 260 MB at most; if they are refused, the restarts go on.
+  /// values, and below k0 + 3 it may never converge. Up to order 2000, 0 also allows a basis of
+  /// the whole space, once restarts have cost more than that, or after 9999 of them, but for a
+  /// pencil whose A is not symmetric. It needs 260 MB at most; if they are refused, the restarts
+  /// go on.
   ZEB_SPARSE_EV_BASIS = 3,
   /// The most restarts, or loops of the contour method. A call replaces 0 by 10000 or by 60.
   ZEB_SPARSE_EV_ITERATIONS = 4,
