@@ -1,5 +1,7 @@
 /// What can go wrong with a factor on disk, and what its drivers report.
 
+#include <fcntl.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -205,6 +207,31 @@ TEST(disk_failures, a_factorization_that_fails_keeps_no_files) {
     failing_transfer.pick(0);
     EXPECT_EQ(open_files(), open_before);
   }
+}
+
+TEST(disk_failures, a_closed_standard_stream_does_not_become_a_file) {
+  const int kept = dup(STDERR_FILENO);
+  ::close(STDERR_FILENO);
+  for (const disk_way way : {disk_way::one_panel, disk_way::branches, disk_way::ranges}) {
+    analysed s(2, way);
+    EXPECT_EQ(s.run(22), 0);
+    EXPECT_EQ(write(STDERR_FILENO, "a message", 9), -1);
+    EXPECT_LE(s.error_of(33, s.whole), 1e-15);
+  }
+  dup2(kept, STDERR_FILENO);
+  ::close(kept);
+}
+
+TEST(disk_failures, a_file_may_take_the_last_free_descriptor) {
+  analysed s(2, disk_way::ranges);
+  const int next = fcntl(STDERR_FILENO, F_DUPFD, STDERR_FILENO + 1);
+  ::close(next);
+  rlimit before;
+  getrlimit(RLIMIT_NOFILE, &before);
+  const rlimit tight{static_cast<rlim_t>(next + 1), before.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &tight);
+  EXPECT_EQ(s.run(22), 0);
+  setrlimit(RLIMIT_NOFILE, &before);
 }
 
 TEST(disk_failures, files_lie_in_the_temporary_folder_without_a_name) {

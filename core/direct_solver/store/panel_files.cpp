@@ -15,6 +15,14 @@
 namespace zeb::direct_solver {
 namespace {
 
+/// A program that has closed its standard streams may still print to them.
+int clear_of_standard_streams(int descriptor) {
+  if (descriptor > STDERR_FILENO) return descriptor;
+  const int higher = fcntl(descriptor, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
+  close(descriptor);
+  return higher;
+}
+
 /// Negative if there is none to be had.
 int open_nameless_file() {
   const char* const folder = std::getenv("TMPDIR");
@@ -23,8 +31,9 @@ int open_nameless_file() {
                                    folder != nullptr && *folder != '\0' ? folder : P_tmpdir);
   if (length >= PATH_MAX) return -1;
   const int descriptor = mkostemp(name, O_CLOEXEC);
-  if (descriptor >= 0) unlink(name);
-  return descriptor;
+  if (descriptor < 0) return -1;
+  unlink(name);
+  return clear_of_standard_streams(descriptor);
 }
 
 /// Calls move(bytes done) until all are; it answers as pread and pwrite do.
