@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/resource.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -11,6 +12,7 @@
 
 #include "tests/direct_solver/factor_on_disk.hpp"
 #include "tests/support/core_watch.hpp"
+#include "tests/support/fresh_process.hpp"
 #include "zeb/direct_solver/panel_factorization.h"
 
 namespace zeb::test {
@@ -252,6 +254,46 @@ TEST(disk_failures, files_lie_in_the_temporary_folder_without_a_name) {
   EXPECT_EQ(open_files(), open_before);
   EXPECT_EQ(analysed(11, disk_way::resident).run(22), 0);
   setenv("TMPDIR", before.c_str(), 1);
+}
+
+/// Forks, runs parent() here and then child() there, and expects both to be true.
+template <class Parent, class Child>
+void expect_of_fork(Parent parent, Child child) {
+  int ends[2], status = -1;
+  ASSERT_EQ(pipe(ends), 0);
+  const pid_t process = fork();
+  if (process == 0) {
+    char nothing;
+    ::close(ends[1]);
+    _exit(read(ends[0], &nothing, 1) != 0 || !child());
+  }
+  EXPECT_TRUE(parent());
+  // The child reads to the end of the pipe.
+  ::close(ends[1]);
+  waitpid(process, &status, 0);
+  ::close(ends[0]);
+  EXPECT_EQ(status, 0);
+}
+
+// A fork gives both processes the same files. A fresh process has no other threads, which a forked
+// one would lack.
+TEST(disk_failures, a_factorization_spares_the_factor_of_a_forked_process) {
+  in_fresh_process([] {
+    const thread_override serial(1);
+    for (const disk_way way : {disk_way::one_panel, disk_way::branches, disk_way::ranges}) {
+      SCOPED_TRACE(static_cast<int>(way));
+      analysed s(11, way);
+      ASSERT_EQ(s.run(22), 0);
+      const auto solves = [&] { return s.error_of(33, s.whole) <= 1e-15; };
+      const auto factorizes_other_values = [&] {
+        for (double& value : s.a.a) value *= 2;
+        return s.run(22) == 0;
+      };
+      expect_of_fork([] { return true; }, factorizes_other_values);
+      EXPECT_TRUE(solves());
+      expect_of_fork(factorizes_other_values, solves);
+    }
+  });
 }
 
 /// The transposed Hermitian system needs a conjugated panel too.

@@ -191,6 +191,7 @@ template <class T>
 void obtain_factor_on_disk(solver_state<T>& state) {
   numeric_factor<T>& factor = *state.fact_cur;
   if (!factor.store) factor.store = make_owned<panel_files>();
+  static_cast<panel_files&>(*factor.store).start_over();
   const offset budget = budget_per_stream(state, sizeof(T));
   ooc_buffers<T>& ooc = state.context.ooc;
   ooc.panel_limit =

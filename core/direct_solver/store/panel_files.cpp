@@ -1,6 +1,7 @@
 #include "core/direct_solver/store/panel_files.hpp"
 
 #include <fcntl.h>
+#include <pthread.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -9,11 +10,21 @@
 #include <climits>
 #include <cstdio>
 #include <cstdlib>
+#include <utility>
 
 #include "core/parallel.hpp"
 
 namespace zeb::direct_solver {
 namespace {
+
+/// Another number after each fork, in both processes, since from then on they share their files.
+int fork_number() {
+  static std::atomic<int> forks = 0;
+  const auto count = [] { ++forks; };
+  static const bool has_handler = pthread_atfork(nullptr, count, count) == 0;
+  // Without one, there may have been a fork before any call.
+  return has_handler ? forks.load() : ++forks;
+}
 
 /// A program that has closed its standard streams may still print to them.
 int clear_of_standard_streams(int descriptor) {
@@ -117,10 +128,17 @@ panel_files::panel_files() {
   for (auto& of_stream : descriptors_) of_stream.fill(-1);
 }
 
-panel_files::~panel_files() {
-  for (const auto& of_stream : descriptors_) {
-    for (const int descriptor : of_stream) {
-      if (descriptor >= 0) close(descriptor);
+panel_files::~panel_files() { close_all(); }
+
+void panel_files::start_over() {
+  const int now = fork_number();
+  if (std::exchange(fork_number_, now) != now) close_all();
+}
+
+void panel_files::close_all() {
+  for (auto& of_stream : descriptors_) {
+    for (int& descriptor : of_stream) {
+      if (descriptor >= 0) close(std::exchange(descriptor, -1));
     }
   }
 }

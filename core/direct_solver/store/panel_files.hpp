@@ -27,6 +27,9 @@ class panel_files : public attachment {
   panel_files& operator=(const panel_files&) = delete;
   ~panel_files() override;
 
+  /// For each new factorization. Files that a fork has shared are left to the other process.
+  void start_over();
+
   /// Both are false unless every byte has been moved. A long transfer may go parallel.
   [[nodiscard]] bool read(file_extent extent, void* buffer) const;
   [[nodiscard]] bool write(file_extent extent, const void* buffer);
@@ -35,7 +38,10 @@ class panel_files : public attachment {
   void announce(file_extent extent) const;
 
  private:
+  void close_all();
+
   std::array<std::array<int, files_per_stream>, 2> descriptors_;
+  int fork_number_ = 0;  ///< As it was when the files were this process's own.
 };
 
 inline file_extent file_extent_of(const factor_layout& layout, int stream, supernode_range range,

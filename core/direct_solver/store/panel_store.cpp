@@ -100,6 +100,7 @@ panel_store::panel_store(const solver_state_base& state, offset element_bytes)
 
 void panel_store::start_over() {
   control.status = 0;
+  files.start_over();
   for (panel_buffer& buffer : buffers) {
     buffer.clear_branch();
     buffer.clear_window();
