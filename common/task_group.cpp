@@ -3,8 +3,6 @@
 #include <oneapi/tbb/task_arena.h>
 #include <oneapi/tbb/task_group.h>
 
-#include <utility>
-
 #include "common/sanitizer.hpp"
 
 namespace zeb {
@@ -16,18 +14,17 @@ struct task_group::state {
 
   struct member {
     state& group;
-    mutable std::function<void()> body;
+    task_body<> body;
 
     void operator()() const {
       group.start.observe();
-      // What the body has captured dies here, while the group is certain to be waiting still.
-      std::exchange(body, nullptr)();
+      body();
       group.finish.publish();
     }
   };
 };
 
-void task_group::run_and_wait(const std::function<void(task_group&)>& root) noexcept {
+void task_group::run_and_wait(const task_body<task_group&>& root) noexcept {
   tbb::this_task_arena::isolate([&] {
     state shared;
     task_group group(shared);
@@ -37,15 +34,14 @@ void task_group::run_and_wait(const std::function<void(task_group&)>& root) noex
   });
 }
 
-void task_group::run_and_wait_on(int threads,
-                                 const std::function<void(task_group&)>& root) noexcept {
+void task_group::run_and_wait_on(int threads, const task_body<task_group&>& root) noexcept {
   if (threads >= tbb::this_task_arena::max_concurrency()) return run_and_wait(root);
   tbb::task_arena(threads).execute([&] { run_and_wait(root); });
 }
 
-void task_group::run(std::function<void()> task) noexcept {
+void task_group::run(const task_body<>& task) noexcept {
   state_.start.publish();
-  state_.tasks.run(state::member{state_, std::move(task)});
+  state_.tasks.run(state::member{state_, task});
 }
 
 }  // namespace zeb

@@ -4,7 +4,6 @@
 #include <array>
 #include <atomic>
 #include <chrono>
-#include <memory>
 #include <numeric>
 #include <thread>
 #include <vector>
@@ -129,14 +128,13 @@ TEST(region, shows_the_second_of_a_pair_all_that_the_first_wrote) {
   EXPECT_EQ(std::ranges::count(totals, 36), 9);
 }
 
-TEST(task_group, waits_for_the_tasks_of_its_tasks_and_for_what_they_captured) {
+TEST(task_group, waits_for_the_tasks_of_its_tasks) {
   constexpr int nodes = 2047;
   std::vector<int> depth(nodes, 0);
-  const auto token = std::make_shared<int>();
   std::function<void(task_group&, int)> visit = [&](task_group& tasks, int node) {
     for (const int child : {2 * node + 1, 2 * node + 2}) {
       if (child >= nodes) return;
-      tasks.run([&, node, child, token] {
+      tasks.run([&, node, child] {
         depth[child] = depth[node] + 1;
         visit(tasks, child);
       });
@@ -144,7 +142,6 @@ TEST(task_group, waits_for_the_tasks_of_its_tasks_and_for_what_they_captured) {
   };
   task_group::run_and_wait([&](task_group& tasks) { visit(tasks, 0); });
   EXPECT_EQ(std::ranges::count(depth, 10), 1024);
-  EXPECT_EQ(token.use_count(), 1);
 }
 
 }  // namespace
