@@ -17,6 +17,7 @@
 #include "common/task_group.hpp"
 #include "zeb/lapack.hpp"
 #include "zeb/serv.h"
+#include "zeb_core/array.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/lapack/auxiliary.hpp"
 #include "zeb_core/lapack/eigen.hpp"
@@ -261,12 +262,12 @@ void band_sweep_body(band_reduction_context<T>& context, band_sweep_item item) {
 
 /// Runs all sweeps. False when memory is refused; nothing is changed then.
 template <class T>
-bool chase_bulges(const band_matrix<T>& band, const band_work_sizes& sizes, T* work, int lwork) {
-  band_reduction_context<T> context{band, sizes};
+bool chase_bulges(const band_matrix<T>& band, int nthreads, T* work, int lwork) {
+  band_reduction_context<T> context{band, {band, nthreads}};
   band_workspace workspace(work + 1, elements(lwork - 1, sizeof(T)));
   if (!place_areas(context, workspace)) return false;
 
-  std::fill_n(context.slot_locks, sizes.nthreads, 0);
+  std::fill_n(context.slot_locks, nthreads, 0);
   count_predecessors(context);
   clear_bulge_rows(band);
   task_group::run_and_wait([&](task_group& tasks) {
@@ -300,7 +301,7 @@ void hbrdbn(char uplo, int n, int kd, T* ab, int ldab, real_t<T>* d, real_t<T>* 
 
   if (kd <= 1 || band.sweeps() <= 0) {
     copy_tridiagonal(band, 0);
-  } else if (chase_bulges(band, band_work_sizes(band, nthreads), work, lwork)) {
+  } else if (unless_refused(false, [&] { return chase_bulges(band, nthreads, work, lwork); })) {
     copy_tridiagonal(band, band.sweeps());
   } else {
     info = out_of_memory;

@@ -7,6 +7,7 @@
 #include <new>
 
 #include "tests/support/application.hpp"
+#include "tests/support/eigen.hpp"
 #include "tests/support/test.hpp"
 #include "zeb/lapack.hpp"
 
@@ -59,6 +60,20 @@ TEST(refused_tasks, end_in_the_same_factors) {
       EXPECT_TRUE(close(actual, expected, 10));
     });
   }
+}
+
+TEST(refused_thread_numbers, are_reported_by_a_band_reduction_that_has_changed_nothing) {
+  const auto before = random_band<double>('L', 60, 4, 8);
+  auto band = before;
+  std::array<double, 60> d, e;
+  std::array<double, 10000> work;
+  int info = 0;
+  without_heap([&] {
+    layer::hbrdbn('L', 60, 4, band.data(), band.ld(), d.data(), e.data(), work.data(), 10000,
+                  &info);
+  });
+  EXPECT_EQ(info, -100);
+  EXPECT_TRUE(same(band, before));
 }
 
 }  // namespace
