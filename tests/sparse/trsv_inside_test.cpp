@@ -291,6 +291,18 @@ TEST(optimize_for_trsv, keeps_an_analysis_only_where_it_pays) {
   EXPECT_TRUE(random.solves(10, unit_lower));
 }
 
+TEST(optimize_for_symgs, lays_out_by_rows_what_has_several_neighbours_in_a_chunk) {
+  const auto has_chunk_layout = [](const csr_matrix<double>& stored) {
+    inspected a(stored);
+    zeb_sparse_set_symgs_hint_i4(a, 10, as_stored, 100);
+    EXPECT_EQ(zeb_sparse_optimize_i4(a), 0);
+    return a.analysis(fill_mode::full)->has_chunk_layout();
+  };
+  // Entries at a distance of 7 lie in other chunks.
+  EXPECT_TRUE(has_chunk_layout(integer_cube<double>(8, 1)));
+  EXPECT_FALSE(has_chunk_layout(cube_with_longer_reach<double>(9)));
+}
+
 TEST(trsv_inspector, survives_each_refusal_and_a_solve_asks_for_nothing) {
   const auto stored = unsorted_and_split(integer_cube<double>(9), [](int, int) { return false; });
   for (const int cpu_code : {0, 3}) {
