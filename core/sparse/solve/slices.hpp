@@ -131,7 +131,8 @@ struct masked<float> {
 };
 
 /// Adds the products of one column. The cells in line with the middle one take a single load, and
-/// up to two others a load each; only more are worth a gather.
+/// up to two others a load each; only more are worth a gather. No load may begin before x: even
+/// without a lane there it takes hundreds of cycles where it touches a page that is not in memory.
 template <class R>
 ZEB_AVX512 void add_column(const int* col, const R* val, const R* x,
                            typename masked<R>::vector& sums) {
@@ -144,10 +145,14 @@ ZEB_AVX512 void add_column(const int* col, const R* val, const R* x,
   const __mmask8 run = _mm256_mask_cmpeq_epi32_mask(entries, columns, in_line);
   unsigned others = entries ^ run;
 
-  auto factors = masked<R>::load(run, x + (col[middle] - middle));
-  if (std::popcount(others) > 2) {
-    factors = masked<R>::gather(factors, others, columns, x);
+  typename masked<R>::vector factors = {};
+  if (std::popcount(others) > 2 || col[middle] < middle) {
+    // Chunks often have a single neighbour in the next one, which takes less time by itself.
+    factors = std::has_single_bit(entries)
+                  ? masked<R>::set(factors, entries, x[col[std::countr_zero(entries)]])
+                  : masked<R>::gather(factors, entries, columns, x);
   } else {
+    factors = masked<R>::load(run, x + (col[middle] - middle));
     for (; others != 0; others &= others - 1) {
       factors = masked<R>::set(factors, others & -others, x[col[std::countr_zero(others)]]);
     }
