@@ -40,6 +40,8 @@ enum class claims { single_levels, scheduler_pieces };
 /// other programs hold the processors, the calling thread goes on alone.
 template <class Body>
 void claim_levels(int nlevels, direction way, claims size, const Body& body) {
+  // There is nothing to share, and a look at the clock can take longer than a small sweep.
+  if (nlevels == 1) return body(0);
   std::atomic<int> claimed = 0;
   const auto take = [&](int count) {
     const int first = claimed.fetch_add(count);
