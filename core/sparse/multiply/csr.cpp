@@ -132,6 +132,8 @@ void rows_times_columns(csr_arrays<T> a, share rows, const T* x, std::ptrdiff_t 
     const auto row = a[i];
     weighted_sum<T> sums[width];
     for (int k = 0; k < row.length; ++k) {
+      // Else GCC 12 and 13 make vectors of floats along the row, and 8 columns take twice as long.
+      if (width > 1) asm("");
       for (int j = 0; j < width; ++j) sums[j].add(at(x, ldx, row.columns[k], j), row.values[k]);
     }
     for (int j = 0; j < width; ++j) result.store(sums[j].total(), at(y, ldy, i, j));
