@@ -1,7 +1,9 @@
 /// A general CSR matrix times a vector, with or without the dot product, and times a dense matrix.
 
 #include <algorithm>
+#include <complex>
 #include <cstddef>
+#include <type_traits>
 
 #include "core/sparse/multiply/dot.hpp"
 #include "core/sparse/multiply/gather.hpp"
@@ -105,6 +107,10 @@ template <class T>
 void mm_row_major(int begin, int end, int columns, T alpha, const T* values, const int* col_indx,
                   const int* rows_start, const int* rows_end, const T* x, int ldx, T* y, int ldy,
                   T beta, int base) {
+  if (columns == 1 && ldx == 1 && ldy == 1) {
+    return rows_times_vector<T>({values, col_indx, rows_start, rows_end, base},
+                                {begin, end - begin}, x - base, {alpha, beta}, y);
+  }
   with_widest_vectors([=](auto bytes) {
     const csr_arrays<T> a{values, col_indx, rows_start, rows_end, base};
     const scaling<T> result{alpha, beta};
@@ -144,6 +150,11 @@ template <class T>
 void mm_column_major(int begin, int end, int columns, T alpha, const T* values, const int* col_indx,
                      const int* rows_start, const int* rows_end, const T* x, int ldx, T* y, int ldy,
                      T beta, int base) {
+  // With complex floats, rows of about ten entries would take longer.
+  if (columns == 1 && !std::is_same_v<T, std::complex<float>>) {
+    return rows_times_vector<T>({values, col_indx, rows_start, rows_end, base},
+                                {begin, end - begin}, x, {alpha, beta}, y);
+  }
   constexpr int rows_in_cache = 512, columns_per_walk = is_complex<T> ? 4 : 8;
   with_widest_vectors([=](auto) {
     const csr_arrays<T> a{values, col_indx, rows_start, rows_end, base};
