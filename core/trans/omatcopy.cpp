@@ -34,12 +34,21 @@ void scaled_copy(char ordering, char trans, size_t rows, size_t columns, T alpha
   trans = upper_case(trans);
   const bool transposed = trans == 'T' || trans == 'C';
   const bool conjugated = trans == 'R' || trans == 'C';
-  const steps in_b = transposed ? steps{ldb, stride_b} : steps{stride_b, ldb};
-  copy_by_tiles(rows, columns, a, {stride_a, lda}, b, in_b, [=](T x) {
+  const auto scaled = [=](T x) {
     if (conjugated) x = conjugate(x);
     // A complex product with 1 would turn an infinite part into NaN.
     return alpha == T{1} ? x : alpha * x;
-  });
+  };
+  // Across columns whose distance is a power of two, a tile does not stay in the cache. But up to
+  // four rows are not worth a loop along each column.
+  if (!transposed && stride_a == 1 && stride_b == 1 && rows > 4) {
+    for (size_t j = 0; j < columns; ++j) {
+      for (size_t i = 0; i < rows; ++i) b[i + j * ldb] = scaled(a[i + j * lda]);
+    }
+    return;
+  }
+  const steps in_b = transposed ? steps{ldb, stride_b} : steps{stride_b, ldb};
+  copy_by_tiles(rows, columns, a, {stride_a, lda}, b, in_b, scaled);
 }
 
 }  // namespace

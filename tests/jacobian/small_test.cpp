@@ -75,6 +75,11 @@ TEST(hooks, copy_with_strides_and_run_a_convolution_in_one_part) {
   EXPECT_EQ(
       b, (std::vector<zeb_complex_float>{{2, -2}, 0, 0, {6, -6}, 0, 0, 0, {4, -4}, 0, 0, {8, -8}}));
 
+  const double by_rows[] = {1, 2, 3, 4, 5, 6};
+  std::vector<double> by_columns(6);
+  zeb_trans_zeb_domatcopy2_par('C', 'N', 3, 2, 2, by_rows, 1, 2, by_columns.data(), 3, 1);
+  EXPECT_EQ(by_columns, (std::vector<double>{2, 6, 10, 4, 8, 12}));
+
   int seven = 7;
   EXPECT_EQ(zeb_conv_do_parallel(
                 [](int ithr, int nthr, void* arg) {
