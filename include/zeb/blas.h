@@ -12,6 +12,10 @@
 /// vector with its increment (incx for x), the distance between its elements. A negative increment
 /// walks backwards: the address given is the lowest, that of the last element. Such a vector must
 /// span fewer than 2^30 elements.
+///
+/// Products and triangular solves are shared among threads from order 8 on, and up to order 50 that
+/// takes several times as long as on one. Before a loop over small problems, call
+/// zeb_serv_set_num_threads_local(1).
 #pragma once
 
 #include "zeb/blas/batch.h"

@@ -18,7 +18,9 @@
 /// reals. A transform out of place never changes its input, which must not overlap the output.
 ///
 /// A call makes one transform. For a batch, call in a loop, which may be a parallel one: any number
-/// of threads may compute with one committed descriptor at once.
+/// of threads may compute with one committed descriptor at once. For a parallel loop over complex
+/// lines of 1 to 4 MB, commit under zeb_serv_set_num_threads_local(1): a plan for many threads
+/// takes about twice as long there.
 #pragma once
 
 #include "zeb/dft/nodes.h"

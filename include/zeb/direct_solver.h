@@ -147,10 +147,10 @@ enum {
   ZEB_KIV_TREE_PARTS = 51,
   /// A. The most columns of a supernode; 0: automatic.
   ZEB_KIV_PANEL_WIDTH = 52,
-  /// A. ZEB_KIV_IN_MEMORY, or one of the two ways to keep the factor on disk, under TMPDIR. The
-  /// ranges are the faster one: the panel store works on one supernode at a time. Each matrix
-  /// number has up to 4 files (8 for LU) without names. A file beyond `ulimit -f` ends the process,
-  /// unless it ignores SIGXFSZ.
+  /// A. ZEB_KIV_IN_MEMORY, or one of the two ways to keep the factor on disk, under TMPDIR. If that
+  /// is not set it is /tmp, which many systems keep in memory. The ranges are the faster way: the
+  /// panel store works on one supernode at a time. Each matrix number has up to 4 files (8 for LU)
+  /// without names. A file beyond `ulimit -f` ends the process, unless it ignores SIGXFSZ.
   ZEB_KIV_OUT_OF_CORE = 59
 };
 

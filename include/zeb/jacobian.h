@@ -17,7 +17,9 @@ enum {
 /// first, and jacobi n. func must not throw.
 ///
 /// Argument j is moved by delta x(j) to both sides, or by delta if |x(j)| is below delta, and is
-/// then restored. The cube root of epsilon is a good delta: 6e-6 in double precision.
+/// then restored. The cube root of epsilon is a good delta: 6e-6 in double precision. Scale an
+/// argument that is far smaller by nature, such as a capacity of 1e-9: it would be moved by many
+/// times itself.
 #define ZEB_JACOBI(name, T, R)                                                                     \
   int name(void (*func)(const int* m, const int* n, const T* x, T* f), const int* n, const int* m, \
            T* jac, T* x, const T* delta)
