@@ -17,7 +17,6 @@
   ZEB_FROM_LAPACK(zeb_lapack_x, p##gbtrs, 11, ZEB_GBTRS, T, R)   \
   ZEB_FROM_LAPACK(zeb_lapack_x, p##gttrs, 11, ZEB_GTTRS, T, R)   \
   ZEB_FROM_LAPACK(zeb_lapack_x, p##labrd, 13, ZEB_LABRD, T, R)   \
-  ZEB_FROM_LAPACK(zeb_lapack_x, p##lasyf, 10, ZEB_LASYF, T, R)   \
   ZEB_FROM_LAPACK(zeb_lapack_x, p##pbtrs, 9, ZEB_PBTRS, T, R)    \
   ZEB_FROM_LAPACK(zeb_lapack_x, p##pptrf, 4, ZEB_PPTRF, T, R)    \
   ZEB_FROM_LAPACK(zeb_lapack_x, p##pptrs, 7, ZEB_PPTRS, T, R)    \
@@ -50,7 +49,6 @@ ZEB_FOR_REAL_TYPES(ZEB_EXPORT_REAL_ROUTINES)
   ZEB_FROM_LAPACK(zeb_lapack_x, p##hgeqz, 20, ZEB_HGEQZ, T, R)         \
   ZEB_FROM_LAPACK(zeb_lapack_x, p##hptrs, 8, ZEB_SPTRS, T, R)          \
   ZEB_FROM_LAPACK(zeb_lapack_x, p##laed0, 11, ZEB_LAED0_COMPLEX, T, R) \
-  ZEB_FROM_LAPACK(zeb_lapack_x, p##lahef, 10, ZEB_LASYF, T, R)         \
   ZEB_FROM_LAPACK(zeb_lapack_x, p##pttrs, 8, ZEB_PTTRS_COMPLEX, T, R)  \
   ZEB_FROM_LAPACK(zeb_lapack_ps_x, p##lanhe, 6, ZEB_LANSY, T, R)
 ZEB_FOR_COMPLEX_TYPES(ZEB_EXPORT_COMPLEX_ROUTINES)

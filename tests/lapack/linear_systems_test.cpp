@@ -140,5 +140,25 @@ TYPED_TEST(linear_systems, symmetric_and_hermitian_indefinite) {
   expect_indefinite_solves(a, layer::lahef, layer::hetrs, layer::hptrs);
 }
 
+/// Beyond a zero pivot a panel holds NaN.
+TYPED_TEST(linear_systems, a_panel_of_zeros_or_nan_stays_inside_the_matrix) {
+  using T = TypeParam;
+  for (const T value : {T{0}, not_a_number<T>}) {
+    for (const int order : {1, 2, 3, n}) {
+      for (const char uplo : {'U', 'L'}) {
+        SCOPED_TRACE(describe(value, order, uplo));
+        matrix<T> a(order, order, value), w(order, order + 1);
+        matrix<int> ipiv(order, 1);
+        int kb = 0, info = 0;
+        layer::lahef(uplo, order, w.columns(), &kb, a.data(), a.ld(), ipiv.data(), w.data(), w.ld(),
+                     &info);
+        EXPECT_GT(info, 0);
+        EXPECT_EQ(kb, order);
+        EXPECT_TRUE(a.frame_intact() && w.frame_intact() && ipiv.frame_intact());
+      }
+    }
+  }
+}
+
 }  // namespace
 }  // namespace zeb::test
