@@ -48,7 +48,12 @@ int jacobi(void (*func)(const int*, const int*, const T*, T*, Data...), const in
   for (int j = 0; j < *n; ++j) {
     const T step = evaluate_around(x[j], *delta, evaluate, fplus.data(), fminus.data());
     core::axpy(*m, T{-1}, fminus.data(), 1, fplus.data(), 1);
-    layer::scal(*m, static_cast<T>(1.0 / step), fplus.data(), 1);
+    const T factor = static_cast<T>(1.0 / step);
+    if (factor != 0) {
+      layer::scal(*m, factor, fplus.data(), 1);
+    } else {  // Beside an infinite argument. There ?scal would clear a NaN.
+      for (int i = 0; i < *m; ++i) fplus[i] *= factor;
+    }
     core::copy(*m, fplus.data(), 1, at(jac, *m, 0, j), 1);
   }
   return ZEB_TRS_SUCCESS;

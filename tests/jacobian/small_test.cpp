@@ -46,6 +46,20 @@ TYPED_TEST(jacobian, steps_are_relative_from_delta_on_and_x_is_restored) {
   EXPECT_EQ(calls, 6);
 }
 
+TYPED_TEST(jacobian, beside_an_infinite_argument_is_nan_or_0) {
+  using T = TypeParam;
+  const auto argument_and_sign = [](const int*, const int*, const T* x, T* f) {
+    f[0] = *x;
+    f[1] = std::copysign(T{1}, *x);
+  };
+  for (const T delta : {T{0.5}, T{2}}) {  // 2 calls on both signs.
+    T x = std::numeric_limits<T>::infinity(), jac[] = {77, 77};
+    EXPECT_EQ(jacobi(argument_and_sign, 1, 2, jac, &x, delta), ZEB_TRS_SUCCESS);
+    EXPECT_TRUE(std::isnan(jac[0]));
+    EXPECT_EQ(jac[1], 0);
+  }
+}
+
 TYPED_TEST(jacobian, bad_arguments_and_refused_memory_call_nothing) {
   using T = TypeParam;
   T x = 1, jac = 0;
