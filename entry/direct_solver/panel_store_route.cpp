@@ -113,8 +113,7 @@ int run_driver(const solver_call<T>& call, const factorization<T>& job, panel_st
 
 /// Not every driver reports such a pivot.
 template <class T>
-bool has_unusable_pivot(const factorization<T>& job, const panel_store& store) {
-  const T* const record = reinterpret_cast<const T*>(store.diagonal_record.data());
+bool has_unusable_pivot(const factorization<T>& job, const T* record) {
   const offset entries = (job.diagonal_pivoting != 0 ? 1 : 2) * offset{job.matrix.n};
   return std::any_of(record, record + entries,
                      [&](T d) { return !is_finite(d) || (job.has_u != 0 && d == T{0}); });
@@ -149,7 +148,12 @@ int factor_by_panel_store(solver_call<T>& call, pivot_counts& counts) {
   if (error > 0 && !is_finite(failed_pivot(state, store, error))) return ZEB_KIV_BAD_PIVOT;
   if (error != 0) return error;
   if (job.is_cholesky()) counts.positive = state.n;
-  return has_unusable_pivot(job, store) ? ZEB_KIV_BAD_PIVOT : ZEB_KIV_SUCCESS;
+  const T* const record = reinterpret_cast<const T*>(store.diagonal_record.data());
+  if (has_unusable_pivot(job, record)) return ZEB_KIV_BAD_PIVOT;
+  // With this leading dimension the record has its entries where D has them.
+  const int ld = job.diagonal_pivoting == 0 ? 1 : 0;
+  call.factor().spread.add(state.n, record, ld, job.factor.pivots);
+  return ZEB_KIV_SUCCESS;
 }
 
 ZEB_INSTANTIATE_FACTOR_ROUTE(factor_by_panel_store)

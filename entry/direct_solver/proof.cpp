@@ -25,44 +25,36 @@ bool are_similar(double size, double other, double most_apart) {
   return size <= most_apart * other && other <= most_apart * size;
 }
 
-/// Of a pair of pivots the element that joins them counts.
-template <class T>
-bool has_pivots_like(double size, const supernode_view<T>& s, double most_apart) {
-  for (int k = 0; k < s.width; ++k) {
-    const bool is_pair = s.pivots[k] < 0;
-    const T pivot = is_pair ? *at(s.l, s.height, k + 1, k) : s.diagonal(k);
-    if (!are_similar(size, cabs1(pivot), most_apart)) return false;
-    k += is_pair;
-  }
-  return true;
-}
-
 /// Whether all are similar to the first.
 template <class T>
 bool has_similar_pivots(const solver_call<T>& call, double most_apart) {
   constexpr int least_rows = 20000;
+  if (call.state.settings.out_of_core != ZEB_KIV_IN_MEMORY) {
+    return call.factor().spread.ratio <= most_apart;
+  }
   const factor_view<T> factor = call.state.view_of(call.factor());
   const double first_pivot = cabs1(factor.factor_values[0]);
   const int sections = std::min(call.threads, call.state.nrows / least_rows);
   std::atomic<bool> has_other = false;
   core::run_sections(sections, [&](int index, int count) {
     const share supernodes = balanced_share(index, count, call.state.nsuper);
-    for (int s = supernodes.first; s < supernodes.end() && !has_other; ++s) {
-      if (!has_pivots_like(first_pivot, factor.supernode(s + 1), most_apart)) has_other = true;
+    pivot_spread spread{first_pivot};
+    for (int k = supernodes.first; k < supernodes.end() && !has_other; ++k) {
+      const supernode_view<T> s = factor.supernode(k + 1);
+      spread.add(s.width, s.l, s.height, s.pivots);
+      if (spread.ratio > most_apart) has_other = true;
     }
   });
   return !has_other;
 }
 
 /// Small pivots make the other elements grow, and large ones have grown; and what is rounding in
-/// the scaled x may be much more in x. Pivots on disk are taken for uneven, since a trial costs
-/// little more than to read them.
+/// the scaled x may be much more in x.
 template <class T>
 bool is_even(const solver_call<T>& call) {
   constexpr double most_apart = 30;
   const solver_state<T>& state = call.state;
   if (call.factor_by == factor_route::diagonal) return true;
-  if (state.settings.out_of_core != ZEB_KIV_IN_MEMORY) return false;
   const auto is_like_first = [&](double factor) {
     return are_similar(factor, state.scale[0], most_apart);
   };
@@ -179,13 +171,11 @@ void clear_rows(const solver_state<T>& state, share rows, const array<T>& values
   for (int k = rows.first; k < rows.end(); ++k) values[state.row_perm()[k] - 1] = 0;
 }
 
-/// Whether pivots are so far apart that rounding may have spoilt partial solves. Those on disk go
-/// unread, since a factorization would take a third longer.
+/// Whether pivots are so far apart that rounding may have spoilt partial solves.
 template <class T>
 bool has_grown(const solver_call<T>& call) {
   const double most_apart = 1 / std::sqrt(std::numeric_limits<real_t<T>>::epsilon());
-  return call.state.settings.out_of_core == ZEB_KIV_IN_MEMORY &&
-         !has_similar_pivots(call, most_apart);
+  return !has_similar_pivots(call, most_apart);
 }
 
 /// Whether a solve without refinement finds these numbers, or at least solves for them: a body that

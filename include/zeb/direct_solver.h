@@ -261,18 +261,18 @@ enum {
 ///     Neither counts where the measure is below 8 times epsilon.
 ///   - A Schur complement and the x of a partial solve are not measured. But if rows are marked and
 ///     a pivot was perturbed, the factorization solves one or two systems of its own; for partial
-///     solves also if pivots in memory are far apart in size. A complement that may be off by more
-///     than a percent is delivered with ZEB_KIV_INACCURATE, and partial solves off by more than a
+///     solves also if pivots are far apart in size. A complement that may be off by more than a
+///     percent is delivered with ZEB_KIV_INACCURATE, and partial solves off by more than a
 ///     thousandth become whole ones. Both also happen if there is no memory for these systems.
 ///   - Pivots cannot leave their supernode, so a factor may be inexact. x is refined, if that is
 ///     allowed, until each row for itself is right to a few roundings, or more in a large matrix:
 ///     small elements of x need that. A step that makes x worse is taken back.
 ///   - With neither refinement, CGS nor a perturbed pivot, x is measured until one solve with a new
 ///     factor has passed, and never for a positive definite type. An easy b proves little of a
-///     factor on disk, or of one whose pivots or scale factors differ much in size, so the next
-///     call first solves once for a b of its own. A and its transpose are proven apart, a b of
-///     zeros proves neither, and after a failure nothing does. So pass the values that were
-///     factorized to the first two solves with a factor.
+///     factor whose pivots or scale factors differ much in size, so the next call first solves once
+///     for a b of its own. A and its transpose are proven apart, a b of zeros proves neither, and
+///     after a failure nothing does. So pass the values that were factorized to the first two
+///     solves with a factor.
 ///
 /// A new analysis may help if the values have changed since the last one, as in Newton's method.
 /// Where this solver's pivots are not enough, sparse QR solves a real system: a nearly singular one

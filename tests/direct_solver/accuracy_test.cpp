@@ -724,7 +724,8 @@ csr_matrix<double> portfolio(int assets) {
 // rows tell apart it has the sum, which is all that a trial with numbers in units sees. Neither a
 // marked row that is held by a penalty nor cash beside many assets is lost.
 TEST(accuracy, a_partial_solve_becomes_whole_where_it_must) {
-  constexpr int in_memory = ZEB_KIV_IN_MEMORY, store = ZEB_KIV_PANEL_STORE;
+  constexpr int in_memory = ZEB_KIV_IN_MEMORY, store = ZEB_KIV_PANEL_STORE,
+                ranges = ZEB_KIV_PANEL_RANGES;
   constexpr int one_digit = 1, precise = 14;  // The latter keeps tiny pivots.
   const csr_matrix<double> floating = circuit(5, {{0, 1, 1}, {1, 4, 1}, {2, 3, 1}, {3, ground, 1}}),
                            held = circuit(
@@ -750,6 +751,8 @@ TEST(accuracy, a_partial_solve_becomes_whole_where_it_must) {
   } cases[] = {{-2, wave, 0, store, false},          {11, wave, 0, in_memory, false},
                {-2, wave, one_digit, store, true},   {11, wave, one_digit, in_memory, true},
                {-2, wave, precise, in_memory, true}, {11, wave, precise, in_memory, true},
+               {-2, wave, precise, store, true},     {11, wave, precise, store, true},
+               {-2, wave, precise, ranges, true},    {11, wave, precise, ranges, true},
                {-2, flow, 0, store, false},          {11, flow, 0, in_memory, false},
                {11, flow, 0, in_memory, true, 0},    {-2, held, 0, in_memory, false},
                {11, held, 0, store, false},          {-2, floating, 0, in_memory, false},

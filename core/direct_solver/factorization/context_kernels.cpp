@@ -57,8 +57,16 @@ void fct_single(zeb_kiv_context* handle, int, int threads, void*, const int*, in
   }
 
   pivot_counts counts;
-  status = run_factor_engine(state, factorization_from(context, first), request, counts);
+  const factorization<T> job = factorization_from(context, first);
+  status = run_factor_engine(state, job, request, counts);
   context.failure = status == -1 ? ZEB_KIV_BAD_PIVOT : status;
+  if (context.failure == 0 && is_on_disk(context)) {
+    const int end = std::min(last + 1, request.first_unfactored);
+    for (int k = first; k < end; ++k) {
+      const supernode_view<T> s = job.factor.supernode(k);
+      context.factor().spread.add(s.width, s.l, s.height, s.pivots);
+    }
+  }
   counters[0] += counts.perturbed;
   counters[1] += counts.positive;
   counters[2] += counts.negative;

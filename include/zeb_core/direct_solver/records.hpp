@@ -13,6 +13,7 @@
 #include "zeb_core/array.hpp"
 #include "zeb_core/direct_solver/codes.hpp"
 #include "zeb_core/direct_solver/supernode.hpp"
+#include "zeb_core/magnitude.hpp"
 
 /// What the exported drivers are handed; every one is a solver_context.
 struct zeb_kiv_context {};
@@ -105,12 +106,29 @@ struct attachment {
   virtual ~attachment() = default;
 };
 
+/// How far pivots lie apart in size.
+struct pivot_spread {
+  double first = 0;
+  double ratio = 1;  ///< Of the first one and the one that differs most from it.
+
+  /// Of a pair of pivots the element that joins them counts.
+  template <class T>
+  void add(int order, const T* d, int ldd, const int* pivots) {
+    if (first == 0) first = cabs1(d[0]);
+    for (int k = 0; k < order; k += pivots[k] < 0 ? 2 : 1) {
+      const double size = cabs1(*at(d, ldd, k + (pivots[k] < 0), k));
+      ratio = std::max({ratio, size / first, first / size});
+    }
+  }
+};
+
 /// What is known of the factor under one matrix number.
 struct factor_status {
   factor_route route = factor_route::none;  ///< None unless the factor is sound.
   int pivoting = 0;                         ///< Parameter 20 as the factorization had it: 0 or 1.
   int perturbation = 0;                     ///< Parameter 9, likewise.
   int perturbed = 0, positive = 0, negative = 0;
+  pivot_spread spread = {};         ///< Of a factor on disk, which takes long to read.
   bool has_outgrown_scale = false;  ///< The scale factors do not fit its values.
   bool values_saved = false;        ///< The fused route's saved values belong to this factor.
   /// Of A and of its transpose: a fingerprint of the values for which an unrefined solution was
