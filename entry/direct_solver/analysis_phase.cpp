@@ -154,6 +154,7 @@ class pattern_analysis {
     build_structure(context_,
                     {.type = state_.type,
                      .marked = state_.ns,
+                     .factors_marked = settings.schur != 1,
                      .partner = partner,
                      .panel_width = settings.panel_width,
                      .parts = settings.tree_parts > 0 ? settings.tree_parts : automatic_parts,

@@ -115,7 +115,9 @@ TYPED_TEST(factorization, leaves_the_schur_complement_dense_or_in_csr) {
     const matrix<T> expected = inverse_of(matrix<T>(ns, ns, T{}, 0).fill([&](int i, int j) {
       return inverse(marked[j], marked[i]);
     }));
+    const int weight = (is_unsymmetric(type) ? 2 : 1) * (is_complex<T> ? 4 : 1);
     for (const solver_settings& way : ways) {
+      zeb_kiv_offset operations[3] = {};
       for (const int mode : {1, 2}) {
         SCOPED_TRACE(describe("type", type, "mode", mode, testing::PrintToString(way)));
         solver<T> s(type, whole, way);
@@ -138,7 +140,9 @@ TYPED_TEST(factorization, leaves_the_schur_complement_dense_or_in_csr) {
         }
         EXPECT_TRUE(close(complement, expected, 50));
         EXPECT_TRUE(mode == 1 || multiplied_factor<T>(s).equals(whole));
+        operations[mode] = s.report().operations;
       }
+      EXPECT_EQ(operations[2] - operations[1], weight * 650) << "1 + 4 + ... + ns^2";
     }
   }
 }

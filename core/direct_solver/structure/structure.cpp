@@ -38,7 +38,7 @@ void place_variable_blocks(bool has_u, factor_structure& factor) {
 /// 1 + 4 + ... + count^2.
 double sum_of_squares(double count) { return count * (count + 1) * (2 * count + 1) / 6; }
 
-void measure(int type, factor_structure& factor) {
+void measure(int type, bool factors_marked, factor_structure& factor) {
   const factor_layout layout = factor.layout();
   double operations = 0;
   for (int s = 1; s <= factor.nsuper; ++s) {
@@ -50,7 +50,8 @@ void measure(int type, factor_structure& factor) {
     const offset above_diagonal = offset{shape.width} * (shape.width - 1) / 2;
     factor.factor_entries +=
         shape.l_size() + (is_unsymmetric(type) ? shape.u_size() : -above_diagonal);
-    operations += operations_of(shape, type);
+    const bool is_factored = factors_marked || s < factor.first_marked_supernode();
+    if (is_factored) operations += operations_of(shape, type);
   }
   factor.operations = static_cast<offset>(std::min(operations, 0x1p62));
 }
@@ -80,7 +81,7 @@ void build_structure(const graph_context& graph, const structure_options& option
   const tree_cut cut = cut_tree(forest, options.parts, options.most_blocks_in_leaf);
   lay_out_supernodes(graph, options, forest, cut, factor);
   place_values(options.type, factor);
-  measure(options.type, factor);
+  measure(options.type, options.factors_marked, factor);
   plan_updates(factor);
 }
 

@@ -20,6 +20,7 @@ void build_elimination_tree(graph_context& graph, int marked);
 struct structure_options {
   int type;
   int marked;
+  bool factors_marked;  ///< Or leaves their Schur complement as it is.
   /// For each vertex the one with which it must share a supernode, or -1; may be empty. The two
   /// stand side by side in the ordering, and have the same neighbours.
   std::span<const int> partner;
