@@ -176,9 +176,9 @@ enum {
 
 /// The routes of a solve. Any of them serves any factor in memory, except that the fused route and
 /// the chunks need double precision and take no blocks, that they and the levels take no marked
-/// rows, and that the context route takes variable blocks only after its own factorization. The
-/// threaded solve has one thread for complex types, several columns, partial solves and n below
-/// 2000.
+/// rows, and that the context route takes no BSR input, and variable blocks only after its own
+/// factorization. The threaded solve has one thread for complex types, several columns, partial
+/// solves and n below 2000.
 enum {
   ZEB_KIV_SOLVE_AUTOMATIC = 0,
   ZEB_KIV_SOLVE_SERIAL = 1,
@@ -225,7 +225,8 @@ enum {
 ///                                unless ZEB_KIV_ZERO_BASED is set
 ///   permutation                  never an ordering: n marks for ZEB_KIV_SCHUR and ZEB_KIV_PARTIAL,
 ///                                the list of ZEB_KIV_CHANGED_ROWS, and otherwise null
-///   b, x                         two distinct arrays of `nrhs` columns of n, one after another
+///   b, x                         two distinct arrays of `nrhs` columns, one after another. Each
+///                                has n elements, or with BSR input n times the block size
 ///   message_level                0 prints nothing. With 1, some routes print their progress, and
 ///                                standard error tells the cause of a ZEB_KIV_BAD_INPUT. Its rows
 ///                                count from the same base as the columns

@@ -8,9 +8,9 @@
 /// has entries of its own by at most 100 - `percent` percent of the earlier one's length.
 ///
 /// The blocks of a block row ascend, and each is dense and column-major. An element is one real if
-/// `width` is 1, else two. Each of the four arrays is filled in place if the pointer to it is not
-/// null; otherwise it comes from zeb_serv_malloc and belongs to the caller. If memory is refused,
-/// no output is written.
+/// `width` is 1, else two, and `value_count` counts elements. Each of the four arrays is filled in
+/// place if the pointer to it is not null; otherwise it comes from zeb_serv_malloc and belongs to
+/// the caller. If memory is refused, no output is written.
 #define ZEB_KIV_CONVERT_TO_VBSR(name, R)                                                   \
   void name(const int* n, const R* values, const int* ia, const int* ja, int* block_count, \
             R** block_values, int** block_ia, int** block_ja, int** block_start,           \

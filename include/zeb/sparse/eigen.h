@@ -12,7 +12,9 @@
 /// new handle.
 ///
 /// The descriptor is SYMMETRIC with the stored triangle, or GENERAL if both are stored. Symmetry is
-/// not checked, but for the A of a pencil, where the rounding of single precision passes.
+/// not checked, but by Krylov-Schur for the A of a pencil, where the rounding of single precision
+/// passes. For eigenvalues the contour method reads only the upper triangle of a GENERAL matrix,
+/// and `res` does not tell.
 ///
 /// There are two methods, and neither shifts and inverts, so both are slow at the small end of an
 /// ill-conditioned matrix. For the smallest values of a positive definite A, or of a pencil (A, B),
@@ -28,9 +30,10 @@
 ///   the length of B x, with vectors always the latter; either is divided by |lambda|. It also
 ///   passes if only the rounding of the largest values is left, so read `res` for the small ones.
 /// - The contour method places an interval at the wanted end and finds all values in it, so k may
-///   be below k0. It suits many values. For a few that lie close together, measured by the whole
-///   spectrum, it may give FAILED and print a line to standard error: take Krylov-Schur. A residual
-///   is |A x - lambda B x| / |B x|, divided by the larger end of the interval. `x` may be null.
+///   be below k0: asked for nearly all values, it may leave out a few at the other end. It suits
+///   many values. For a few that lie close together, measured by the whole spectrum, it may give
+///   FAILED and print a line to standard error: take Krylov-Schur. A residual is |A x - lambda B x|
+///   / |B x|, divided by the larger end of the interval. `x` may be null.
 ///
 /// For 1000 values or more, the automatic choice is usually the contour method. Set Krylov-Schur
 /// for singular values, for the e of (I, A) or (B, A) as above, and for a covariance matrix: the
@@ -91,7 +94,7 @@ ZEB_DECLARE_REAL(ZEB_SPARSE_EV, zeb_sparse_, _ev_i4)
 /// Krylov-Schur gives FAILED if a wanted value is complex, as it may be if B is not definite or A
 /// not symmetric, or if it still seems so at the iteration limit. It finds the real values of such
 /// an A, but not all their copies. Who holds nodes by clearing their rows must clear their columns
-/// too, at least in B.
+/// too: in B always, and in A for the contour method, which the automatic choice may be.
 #define ZEB_SPARSE_GV(name, T, R)                                                             \
   int name(const char* which, int* parameters, sparse_matrix_handle* a,                       \
            sparse_matrix_descr descr_a, sparse_matrix_handle* b, sparse_matrix_descr descr_b, \

@@ -27,7 +27,8 @@
            T* x)
 ZEB_DECLARE_ALL(ZEB_SPARSE_SYMGS, zeb_sparse_, _symgs_i4)
 
-/// zeb_sparse_?_symgs_mv_i4: also y := A x for the new x, at half the cost of a product.
+/// zeb_sparse_?_symgs_mv_i4: also y := A x for the new x, at half the cost of a product. In y too
+/// the further entries of x count as alpha times their old value.
 #define ZEB_SPARSE_SYMGS_MV(name, T, R)                                                            \
   int name(int operation, sparse_matrix_handle* a, sparse_matrix_descr descr, T alpha, const T* b, \
            T* x, T* y)

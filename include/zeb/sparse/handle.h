@@ -2,8 +2,8 @@
 ///
 /// - A handle copies nothing when it is created: the arrays must outlive it. Only
 ///   zeb_sparse_order_i4 writes to them.
-/// - Its integers are 32-bit. 64-bit pointers, NumPy's default, are refused where there are three
-///   rows or more; with fewer they pass for those of another matrix.
+/// - Its integers are 32-bit, unlike NumPy's default. 64-bit pointers are refused as a rule, but
+///   64-bit indices silently make another matrix.
 /// - Copies that it makes later are never refreshed. Changed values need a new handle.
 /// - Calls that only read a handle may overlap. These change it, and must not overlap with any
 ///   other call on it: the setters, optimize, order, export, convert_csr, the copies of
@@ -48,8 +48,9 @@ ZEB_DECLARE_ALL(ZEB_SPARSE_CREATE_COO, zeb_sparse_, _create_coo_i4)
 ZEB_DECLARE(int zeb_sparse_destroy_i4(sparse_matrix_handle* a))
 
 /// Whether optimize may turn a general matrix into slices or diagonals, which multiply faster, and
-/// prepare trsv for threads. A new handle has AGGRESSIVE. With NONE, transposed and symmetric
-/// products and symgs still keep a copy of the matrix.
+/// prepare trsv for threads. A new handle has AGGRESSIVE. With NONE, optimize still copies the
+/// matrix for transposed and symmetric products, symgs, transposed trsv and trsv on unsorted rows,
+/// and for every hint if `ends` is not `starts + 1`.
 enum zeb_sparse_memory_hint { ZEB_SPARSE_MEMORY_NONE = 80, ZEB_SPARSE_MEMORY_AGGRESSIVE = 81 };
 ZEB_DECLARE(int zeb_sparse_set_memory_hint_i4(sparse_matrix_handle* a, int memory_hint))
 

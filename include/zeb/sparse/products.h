@@ -47,7 +47,8 @@ ZEB_DECLARE(int zeb_sparse_spmm_i4(sparse_matrix_handle* a, sparse_matrix_handle
 /// blocks of C are whole.
 ///
 /// B is the Hermitian matrix of its LOWER or UPPER triangle, whichever type but GENERAL `descr_b`
-/// names. It needs its values for every request, and under NON_UNIT all its diagonal entries.
+/// names. It needs its values for every request, and under NON_UNIT all its diagonal entries, which
+/// must be real.
 ZEB_DECLARE(int zeb_sparse_sypr_i4(int operation, sparse_matrix_handle* a, sparse_matrix_handle* b,
                                    sparse_matrix_descr descr_b, int request,
                                    sparse_matrix_handle** c))

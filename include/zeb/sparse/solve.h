@@ -16,7 +16,8 @@
 /// which the other types take whole; give BLOCK_TRIANGULAR a fill of LOWER or UPPER. A BSR matrix
 /// must be zero-based with row-major blocks, or one-based with column-major.
 ///
-/// A zero on the diagonal is reported by optimize. A solve without it may just divide by the zero.
+/// A zero on the diagonal is reported by optimize after a hint for trsv on CSR or for trsm on BSR,
+/// but not for GENERAL or the conjugate transpose. A solve may just divide by the zero.
 #pragma once
 
 #include "zeb/sparse/codes.h"
