@@ -9,8 +9,9 @@
 /// Forward is X(k) = sum of x(j) exp(-2 pi i j k / n) along every dimension, backward the same with
 /// the other sign. Unless a setter says otherwise, a transform is in place and unscaled, so that
 /// forward and then backward multiplies by the number of elements. No length costs more than about
-/// n log n; those with small prime factors are fastest. Large transforms run in parallel, except a
-/// real one in one dimension and a complex one whose length has no two large factors.
+/// n log n, but those with a prime factor above 31 take several times as long as others. Large
+/// transforms run in parallel, except a real one in one dimension and a complex one whose length
+/// has no two large factors.
 ///
 /// The data lie contiguously, dimension 0 running fastest: a C array x[m][n] has the lengths
 /// {n, m}. A real transform of length n along dimension 0 has n / 2 + 1 complex results there; the
@@ -19,8 +20,8 @@
 ///
 /// A call makes one transform. For a batch, call in a loop, which may be a parallel one: any number
 /// of threads may compute with one committed descriptor at once. For a parallel loop over complex
-/// lines of 1 to 4 MB, commit under zeb_serv_set_num_threads_local(1): a plan for many threads
-/// takes about twice as long there.
+/// lines of 1 to 8 MB, commit under zeb_serv_set_num_threads_local(1): a plan for many threads
+/// takes up to three times as long there.
 #pragma once
 
 #include "zeb/dft/nodes.h"

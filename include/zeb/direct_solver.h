@@ -79,11 +79,11 @@ enum {
   /// A. Above 0: large entries are moved to the diagonal, and the matrix is scaled. No effect on
   /// positive definite types or with blocks.
   ZEB_KIV_MATCHING = 12,
-  /// Out. The number of pivots that were replaced. Above 0 the factor is that of another matrix,
-  /// which only a whole solve makes up for. In double precision, a Schur complement that this
-  /// spoils ends as a rule with ZEB_KIV_INACCURATE. The inertia, the diagonal of the inverse and
-  /// single steps may be far off with error 0. If the analysis is older than the values, a new one
-  /// may need no replacement.
+  /// Out. The number of pivots that were replaced, often fewer than the rank deficiency of a
+  /// singular matrix. Above 0 the factor is that of another matrix, which only a whole solve makes
+  /// up for. In double precision, a Schur complement that this spoils ends as a rule with
+  /// ZEB_KIV_INACCURATE. The inertia, the diagonal of the inverse and single steps may be far off
+  /// with error 0. If the analysis is older than the values, a new one may need no replacement.
   ZEB_KIV_PERTURBED = 13,
   /// F. Types -2, -4 and 6: 0 or 2 pivots on the diagonal, else by Bunch and Kaufman's rule.
   ZEB_KIV_PIVOTING = 20,
@@ -102,7 +102,9 @@ enum {
   /// A, S. In the analysis the permutation argument marks rows with 1. In a solve, 2: b is zero in
   /// all other rows; 3: only the marked rows of x are wanted, and the others are then undefined; 1:
   /// both; 0: a whole solve. In double precision, a part that the factor would spoil comes as a
-  /// rule from a whole solve, or if the values are null, with ZEB_KIV_INACCURATE.
+  /// rule from a whole solve, or if the values are null, with ZEB_KIV_INACCURATE. Mark few rows: m
+  /// of them become a dense block of the factor, which takes m^3 / 3 operations, or twice that for
+  /// LU.
   ZEB_KIV_PARTIAL = 30,
   /// A. Not 0: row starts and columns count from 0, else from 1.
   ZEB_KIV_ZERO_BASED = 34,
@@ -295,9 +297,12 @@ ZEB_DECLARE(int zeb_kiv_vortane_recommended(int type, int single, int* parameter
 typedef struct zeb_kiv_report {
   /// The routes last taken; 0 for a diagonal matrix and for the panel store.
   int factor_route, solve_route;
-  /// The entries of the triangular factors, and the operations of one factorization.
+  /// The entries of the triangular factors, a Schur complement included, and the operations of one
+  /// factorization, without those of the inverse.
   zeb_kiv_offset factor_entries, operations;
-  /// The most memory that the handle has held from one step to the next.
+  /// The most memory that the handle has held from one step to the next. While a step runs, it
+  /// needs more: the analysis up to four times as much, the inverse the size of the factor again,
+  /// and a solve some vectors for each column.
   zeb_kiv_offset peak_bytes;
   /// The entries of the Schur complement in CSR.
   zeb_kiv_offset schur_entries;

@@ -1,5 +1,6 @@
-/// The LAPACK routines of the layer. Arguments are LAPACK's, all by address, unless a routine says
-/// otherwise.
+/// The LAPACK routines of the layer. Unless a routine says otherwise, its arguments are LAPACK's,
+/// all by address, and if it finds argument i wrong, it sets info to -i and prints a line to
+/// standard error.
 #pragma once
 
 #include "zeb/lapack/auxiliary.h"

@@ -7,7 +7,8 @@
 /// the size of the format's register in reals, and 1 for any other value of `format`.
 ///
 /// These routines run on the calling thread and take their arguments by value, except for the
-/// complex scalars. The product pays only for orders below about 8.
+/// complex scalars. The product pays up to an order of about 32; at 64 it takes two or three times
+/// as long as gemm.
 #pragma once
 
 #include "zeb/types.h"

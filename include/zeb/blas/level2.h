@@ -1,10 +1,12 @@
-/// Matrix-vector operations. All but gemv run on the calling thread.
+/// Matrix-vector operations. All but gemv run on the calling thread. Where beta is 0, y is not
+/// read.
 #pragma once
 
 #include "zeb/types.h"
 
 /// zeb_blas_?gemv: y := alpha op(A) x + beta y, with A m x n. A result of 200 elements or more
-/// is shared among the physical cores, whatever the calling thread's override says.
+/// is shared among the physical cores, whatever the calling thread's override says. If m or n is 0,
+/// y stays as it is, even where beta is 0.
 #define ZEB_GEMV(name, T, R)                                                           \
   void name(const char* trans, const int* m, const int* n, const T* alpha, const T* a, \
             const int* lda, const T* x, const int* incx, const T* beta, T* y, const int* incy)

@@ -15,7 +15,8 @@ ZEB_DECLARE_ALL(ZEB_LACPY, zeb_lapack_, lacpy)
             const int* lda)
 ZEB_DECLARE_ALL(ZEB_LASET, zeb_lapack_, laset)
 
-/// zeb_lapack_?laswp: exchanges row i with row ipiv(i) in n columns, for i = k1 to k2 (from 1).
+/// zeb_lapack_?laswp: exchanges row i with row ipiv(i) in n columns, for i = k1 to k2 (from 1). An
+/// incx of -1 goes from k2 to k1, which undoes what 1 does.
 #define ZEB_LASWP(name, T, R)                                                                  \
   void name(const int* n, T* a, const int* lda, const int* k1, const int* k2, const int* ipiv, \
             const int* incx)

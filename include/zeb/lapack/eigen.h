@@ -63,7 +63,7 @@ ZEB_DECLARE_ALL(ZEB_LATRD, zeb_lapack_, latrd)
 /// tridiagonal form T = Q' A Q, as LAPACK's routine of that name. d (n) and e (n - 1) receive the
 /// diagonal and the off-diagonal; Q stays as reflectors in the triangle U or L and in tau (n - 1).
 /// Any lwork >= 1 will do, and lwork = -1 only asks for the best size, in work(1). `info` is 0, or
-/// -i for a wrong argument i, which also goes to zeb_serv_xerbla.
+/// -i for a wrong argument i.
 #define ZEB_HETRD(name, T, R)                                                                  \
   void name(const char* uplo, const int* n, T* a, const int* lda, R* d, R* e, T* tau, T* work, \
             const int* lwork, int* info)

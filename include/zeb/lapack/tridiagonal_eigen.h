@@ -17,7 +17,7 @@ ZEB_DECLARE_REAL(ZEB_STEIN, zeb_lapack_, stein)
 /// zeb_lapack_?laed0: all eigenvalues, into d, by divide and conquer. By icompq, Q is not used (0),
 /// is the qsiz x n matrix that reduced a full matrix and becomes its eigenvectors (1), or is the
 /// identity and becomes those of the tridiagonal one (2). The complex members do what 1 does.
-/// e is destroyed, and qstore is work of n columns for icompq 1.
+/// e is destroyed, and qstore is work of n columns for icompq 1. ldqs >= n in any case.
 ///
 /// With lg the least integer for which 2^lg >= n, work (or rwork) holds 1 + 3 n + 2 n lg + n^2 +
 /// 2 n max(n, qsiz) elements and iwork 7 + 6 n + 5 n lg; for icompq 2, 4 n + n^2 and 3 + 5 n will

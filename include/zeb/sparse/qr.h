@@ -21,6 +21,8 @@
 /// - Dependent columns are not reported: without the hint x is then huge and no minimum, or holds
 ///   infinities or NaN. A small multiple of the identity, as further rows of A, makes the columns
 ///   independent.
+/// - A row with a large weight, as for a constraint, may cost the fit of the other rows as many
+///   digits as the weight has. With 1e8, single precision has none left.
 /// - Refused memory is FAILED, but NO_MEMORY for the first arrays of reorder and of the solves.
 ///   After any failure the handle can be reordered again, and x is as it was.
 /// - A step that comes before the one it needs, or after that one has failed, is NULL_ARGUMENT.

@@ -5,8 +5,9 @@
 /// short forms take one array `ia` of m + 1 row pointers.
 ///
 /// From 30,000 entries on, general and triangular products along the stored rows (CSR with N, CSC
-/// with T or C), the other mm but the diagonal ones, and every sm run in parallel. No result
-/// depends on the number of threads.
+/// with T or C) run in parallel. With several columns so do the other mm but the diagonal ones, and
+/// every sm; a row-major sm along the stored rows only if a row of C has more than 64 bytes. No
+/// result depends on the number of threads.
 #pragma once
 
 #include "zeb/types.h"
