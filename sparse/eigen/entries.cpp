@@ -168,13 +168,12 @@ eigenpairs<T> gram_pairs(const eigen_call<T>& call, linear_operator<T>& op) {
   return filtered_pairs(op, range, call.k0, call.parameters);
 }
 
-/// A square that rounding has made slightly negative is 0.
+/// A square that rounding has made slightly negative is 0. Only wanted ones must pass.
 template <class T>
-void take_square_roots(eigenpairs<T>& pairs) {
-  for (T& value : std::span(pairs.values.data(), pairs.count)) {
-    require(value > -0.001);
+void take_square_roots(const array<int>& chosen, eigenpairs<T>& pairs) {
+  for (const int index : chosen) require(pairs.values[index] > -0.001);
+  for (T& value : std::span(pairs.values.data(), pairs.count))
     value = std::sqrt(std::max(value, T{0}));
-  }
 }
 
 template <class T>
@@ -204,7 +203,7 @@ int svd(eigen_call<T> call, const char* which_vectors, T* xl, T* xr) {
     refine_small_values(op, call.parameters, pairs);
     if (changes_side && call.wants_vectors())
       pairs = on_longer_side(op, gram(is_left), call.parameters, pairs, choose(call, pairs));
-    take_square_roots(pairs);
+    take_square_roots(choose(call, pairs), pairs);
     deliver(call, pairs);
   });
 }

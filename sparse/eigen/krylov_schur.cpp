@@ -92,9 +92,6 @@ template <class T>
 eigenpairs<T> krylov_schur(linear_operator<T>& op, spectrum_end end, int k0,
                            const int* parameters) {
   op.balance();
-  // Small singular values are exact only among all, which the shortest basis may have at once.
-  const bool has_all = basis_size_for(1, op.length(), parameters) == op.length();
-  if (op.is_gram() && has_all) k0 = op.length();
   const int basis_size = basis_size_for(k0, op.length(), parameters);
   const auto find = [&](int columns, int most_iterations) {
     return find_pairs(op, end, k0, parameters, columns, most_iterations);
@@ -104,8 +101,7 @@ eigenpairs<T> krylov_schur(linear_operator<T>& op, spectrum_end end, int k0,
   if (!pairs) status_of([&] { pairs = find(op.length(), limit); });
   // Where there is no memory for the whole basis, restarts may still get there.
   if (!pairs) pairs = find(basis_size, limit);
-  pairs->count = k0;
-  for (int i = 0; i < k0; ++i) op.scale(pairs->vector(i));
+  for (int i = 0; i < pairs->count; ++i) op.scale(pairs->vector(i));
   return std::move(*pairs);
 }
 

@@ -101,9 +101,12 @@ class krylov_schur_search {
   /// symmetric, and a further search needs the vectors.
   void complete_pairs() {
     pairs_.norm = basis_.largest_image();
-    if (parameters_[ZEB_SPARSE_EV_VECTORS] != 0) return;
-    form_vectors();
-    true_residuals_pass();
+    if (parameters_[ZEB_SPARSE_EV_VECTORS] == 0) {
+      form_vectors();
+      true_residuals_pass();
+    }
+    if (needs_others()) take_others();
+    pairs_.count = k0_;
   }
 
   /// Makes these pairs the result.
@@ -160,6 +163,24 @@ class krylov_schur_search {
       solve_general_projection(m_, t, k0_, end_, q_.data(), y_.data(), imaginary_.data());
     }
     for (int i = 0; i < k0_; ++i) pairs_.values[i] = basis_.projected(i, i);
+  }
+
+  /// Small singular values are exact only among all, which the shortest basis may have at once.
+  bool needs_others() const {
+    const bool has_all = basis_size_for(1, op_.length(), parameters_) == op_.length();
+    const T* const values = pairs_.values.data();
+    return op_.is_gram() && has_all && k0_ < m_ &&
+           pairs_.is_small(*std::min_element(values, values + k0_));
+  }
+
+  /// Makes all pairs of a whole basis the result. The others do without true residuals, which would
+  /// cost a product each.
+  void take_others() {
+    for (; k0_ < m_; ++k0_) {
+      pairs_.values[k0_] = basis_.projected(k0_, k0_);
+      note_residual(k0_, estimated_residual(k0_));
+    }
+    form_vectors();
   }
 
   /// Returns how many of the wanted pairs seem to have converged.

@@ -86,6 +86,9 @@ struct eigenpairs {
 
   T* vector(int index) const { return at(vectors.data(), length, 0, index); }
 
+  /// The root of a larger value has lost less than a digit.
+  bool is_small(T value) const { return !(value > 0.01 * norm); }
+
   int count, length;
   array<T> values, residuals, vectors;
   /// What the contour method has divided all residuals by; 0 for the other.

@@ -56,11 +56,10 @@ void separate_images(int k, const columns<T>& v, const columns<T>& images, doubl
 template <class T>
 void refine_small_values(const linear_operator<T>& op, const int* parameters,
                          eigenpairs<T>& pairs) {
-  // The root of a larger value has lost less than a digit.
   const array<int> small(pairs.count);
   int k = 0;
   for (int i = 0; i < pairs.count; ++i)
-    if (!(pairs.values[i] > 0.01 * pairs.norm)) small[k++] = i;
+    if (pairs.is_small(pairs.values[i])) small[k++] = i;
   // Thousands of images as long as the longer side could take more room than there is. The contour
   // method has had that room already, and its residuals would not tell of values left as they are.
   const bool may_be_refined =

@@ -125,6 +125,22 @@ TEST(growth, both_iterations_enlarge_a_block_that_is_too_small) {
             "zeb: no eigenvalue was found in the interval; see zeb/sparse/eigen.h.\n");
 }
 
+/// Each costs products with A, and serves none but the small ones.
+TEST(singular_values, all_pairs_are_found_only_if_a_small_one_is_wanted) {
+  const stored_matrix<double> a(diagonal<double>(28, [](int i) { return i < 9 ? 10.0 + i : 0.1; }));
+  operator_of op({a, general}, eigen::gram_side::right);
+  for (const int vectors : {0, 1}) {
+    const int parameters[ZEB_SPARSE_EV_WORDS] = {0, 9, 0, 0, 60, 0, vectors};
+    const auto count = [&](spectrum_end end, int k0) {
+      return eigen::krylov_schur(op, end, k0, parameters).count;
+    };
+    EXPECT_EQ(count(spectrum_end::largest, 1), 1);
+    EXPECT_EQ(count(spectrum_end::largest, 9), 9);
+    EXPECT_EQ(count(spectrum_end::largest, 10), 28);
+    EXPECT_EQ(count(spectrum_end::smallest, 1), 28);
+  }
+}
+
 TEST(contour_solver, finds_an_inner_interval_and_tells_what_went_wrong) {
   const sparse<double> model = laplacian<double>(12, 7);
   const dense_pencil exact(model);

@@ -110,6 +110,17 @@ TEST(krylov_schur, takes_the_values_of_a_tiny_matrix_for_no_zeros) {
   run.expect_end_of(gram_of(model, "R"));
 }
 
+/// The images of all would take over 1 GB, so the squares keep the rounding of the largest one.
+TEST(krylov_schur, a_negative_square_matters_only_where_its_value_is_wanted) {
+  constexpr int n = 400;
+  sparse<double> a{330000, n};
+  a.entries = {{0, 0, 1e8}, {1, 1, 4e6}};
+  eigen_run<double> run(krylov_schur, "L", 2, n);
+  run.parameters[ZEB_SPARSE_EV_BASIS] = n;
+  ASSERT_EQ(run.svd(stored_matrix(a), "R"), ZEB_SPARSE_OK);
+  EXPECT_NEAR(std::sqrt(run.e[0]), 4e6, 1);
+}
+
 TEST(contour, finds_the_largest_singular_value_of_a_few_long_rows) {
   for (const int rows : {2, 3, 4}) {
     const sparse<double> wide = scaled<double>(random_rows(rows, 60, 5));
