@@ -1,6 +1,7 @@
 #include "sparse/eigen/contour.hpp"
 
 #include "sparse/eigen/chebyshev.hpp"
+#include "sparse/eigen/vectors.hpp"
 #include "zeb_core/define.hpp"
 #include "zeb_core/sparse/contour.hpp"
 
@@ -116,10 +117,25 @@ class svd_feast_pfilter {
   bool has_stale_filter_values_ = false;
 };
 
+/// The entry has read only the upper triangles. These residuals are the same, but of the whole
+/// matrices, and so tell if the lower triangles differ.
+template <class T>
+void renew_residuals(linear_operator<T>& op, const search_interval& range, eigenpairs<T>& pairs) {
+  const double end = std::max(-range.search.low, range.search.high);
+  const long_vectors<T> space(op.length());
+  const array<T> r(op.length());
+  for (int i = 0; i < pairs.count; ++i) {
+    op.apply_metric(pairs.vector(i), r.data());
+    const double unit = end * space.norm(r.data());
+    op.subtract_from_image(pairs.vector(i), pairs.values[i], r.data());
+    pairs.residuals[i] = static_cast<T>(space.norm(r.data()) / unit);
+  }
+}
+
 }  // namespace
 
 template <class T>
-eigenpairs<T> contour_pairs(const linear_operator<T>& op, const search_interval& range,
+eigenpairs<T> contour_pairs(linear_operator<T>& op, const search_interval& range,
                             const int* parameters) {
   const upper_triangle<T>* b = op.factor() != nullptr ? &op.factor()->triangle : nullptr;
   feast_params words;
@@ -149,7 +165,10 @@ eigenpairs<T> contour_pairs(const linear_operator<T>& op, const search_interval&
     };
     b == nullptr ? search(core::feast_scsrev)
                  : search(core::feast_scsrgv, b->values.data(), b->ia.data(), b->ja.data());
-    if (outcome == info::done) return pairs;
+    if (outcome == info::done) {
+      if (op.matrix().descr.type == matrix_type::general) renew_residuals(op, range, pairs);
+      return pairs;
+    }
     require(outcome == info::subspace_too_small && m0 < n);
   }
 }
@@ -172,10 +191,9 @@ eigenpairs<T> filtered_pairs(linear_operator<T>& op, const search_interval& rang
   }
 }
 
-#define ZEB_INSTANTIATE_CONTOUR(p, T, R)                                                  \
-  template eigenpairs<T> contour_pairs(const linear_operator<T>&, const search_interval&, \
-                                       const int*);                                       \
-  template eigenpairs<T> filtered_pairs(linear_operator<T>&, const search_interval&, int, \
+#define ZEB_INSTANTIATE_CONTOUR(p, T, R)                                                         \
+  template eigenpairs<T> contour_pairs(linear_operator<T>&, const search_interval&, const int*); \
+  template eigenpairs<T> filtered_pairs(linear_operator<T>&, const search_interval&, int,        \
                                         const int*);
 ZEB_FOR_REAL_TYPES(ZEB_INSTANTIATE_CONTOUR)
 

@@ -8,7 +8,7 @@ namespace zeb::sparse::eigen {
 
 /// By a contour integral, for a matrix or a pencil.
 template <class T>
-eigenpairs<T> contour_pairs(const linear_operator<T>& op, const search_interval& range,
+eigenpairs<T> contour_pairs(linear_operator<T>& op, const search_interval& range,
                             const int* parameters);
 
 /// By a polynomial filter, for any symmetric operator whose eigenvalues lie in `range.spectrum`.

@@ -135,6 +135,19 @@ TEST(contour, finds_the_largest_singular_value_of_a_few_long_rows) {
   }
 }
 
+/// Who clears a row alone to hold its node has such a matrix.
+TEST(contour, a_residual_tells_that_the_lower_triangle_differs) {
+  sparse<double> a = laplacian<double>(19, 13);
+  const int last = a.rows - 1;
+  std::erase_if(a.entries, [=](const auto& e) { return e.row == last && e.column != last; });
+  for (const bool is_pencil : {false, true}) {
+    eigen_run<double> run(contour, "S", 20, a.rows);
+    const stored_matrix<double> held(a), mass(mass_matrix<double>(19, 13));
+    ASSERT_EQ(is_pencil ? run.gv(held, mass) : run.ev(held), ZEB_SPARSE_OK);
+    EXPECT_GT(std::ranges::max(run.res), 1e-4);
+  }
+}
+
 /// Such a spectrum makes every Krylov residual small, long before its ends are known.
 TEST(contour, finds_the_ends_of_a_narrow_spectrum_far_from_zero) {
   const auto near = [](double neighbour, double factor) {

@@ -12,9 +12,9 @@
 /// new handle.
 ///
 /// The descriptor is SYMMETRIC with the stored triangle, or GENERAL if both are stored. Symmetry is
-/// not checked, but by Krylov-Schur for the A of a pencil, where the rounding of single precision
-/// passes. For eigenvalues the contour method reads only the upper triangle of a GENERAL matrix,
-/// and `res` does not tell.
+/// not checked, except by Krylov-Schur for the A of a pencil, where the rounding of single
+/// precision passes. For eigenvalues the contour method reads only the upper triangle of a GENERAL
+/// matrix. A large `res` tells if the lower one differs.
 ///
 /// There are two methods, and neither shifts and inverts, so both are slow at the small end of an
 /// ill-conditioned matrix. For the smallest values of a positive definite A, or of a pencil (A, B),
